@@ -371,6 +371,24 @@ TEST_F(Automatic, GainRestsAtTheNearestStepInEachLight)
     }
 }
 
+// Neither white pictures nor dark ones tell that the next step is no better.
+TEST_F(Automatic, GainComesDownAfterALampHasFlickeredAsItCameOn)
+{
+    constexpr uint16_t mt9j001 = 62;
+    ChangeCamera(mt9j001);
+    columns = 448;
+    Watch(sim::Wall(0, 0, 0));
+    Expose(70);
+    Set(VY_AUTO_SET_GAIN, 1);
+    TakeImages(20);
+    for (const auto& [light, images] : {std::pair{60, 2}, {0, 1}, {60, 40}}) {
+        camera->Pattern(sim::Wall(light, light, light));
+        TakeImages(images);
+    }
+    EXPECT_NEAR(Color()[1], 128, 16);
+    EXPECT_EQ(Info().status, kReached);
+}
+
 TEST_F(Automatic, TheGainTakesOverWhenANewPixelClockShortensTheExposure)
 {
     Watch(sim::Wall(30, 30, 30));
@@ -757,31 +775,83 @@ TEST_F(Automatic, WhiteLevelKeepsAShareOfWhitePixels)
     EXPECT_NEAR(100.0 * white / (columns * lines), 20, 6) << "%";
 }
 
-// None or all of its pixels are white, whatever the exposure.
-TEST_F(Automatic, WhiteLevelRestsOnAnEvenWall)
+struct WhiteLevel : Automatic
 {
-    Watch(sim::Wall(120, 120, 120));
-    VY_PEAK_WHITE configuration{.version = 1, .tolerance = 1, .target = 20, .channel = 7};
-    ASSERT_EQ(CameraTest::Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_PEAK_WHITE_CONFIG, configuration), 0);
-    const auto control = [&](uint32_t mode) {
-        ASSERT_EQ(CameraTest::Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_PEAK_WHITE, mode), 0);
-    };
-    control(1);
-    for (const uint8_t light : {120, 40, 200}) {
-        SCOPED_TRACE(testing::Message() << "light " << int(light));
-        camera->Pattern(sim::Wall(light, light, light));
-        TakeImages(20);
-        const int brightness = Color()[1];
-        EXPECT_GT(brightness, 100);
-        EXPECT_LT(brightness, 255);
-        for (int image = 0; image < 6; ++image) {
-            TakeImages();
-            EXPECT_EQ(Color()[1], brightness);
-        }
+    void LookAt(sim::Pattern pattern)
+    {
+        Watch(pattern);
+        ASSERT_EQ(vy_SetFrameRate(handle, 2, nullptr), 0); // leaves room for white
     }
-    control(2);
-    EXPECT_TRUE(Becomes([&] { return Ask(vy_AutoParameter, VY_AUTO_PARAMETER_GET_PEAK_WHITE) == 0; }))
-        << "once ends there";
+
+    void Control(uint32_t mode) // 1 on, 2 once
+    {
+        const VY_PEAK_WHITE configuration{.version = 1, .tolerance = 1, .target = 5, .channel = 7};
+        const auto tell = [&](auto... what) { ASSERT_EQ(CameraTest::Tell(vy_AutoParameter, what...), 0); };
+        tell(VY_AUTO_PARAMETER_SET_PEAK_WHITE_CONFIG, configuration);
+        tell(VY_AUTO_PARAMETER_SET_PEAK_WHITE, mode);
+    }
+
+    bool Rests()
+    {
+        constexpr int kStill = 6; // images
+        double exposure = 0;
+        int still = 0;
+        return Becomes([&] {
+            const double before = std::exchange(exposure, Exposure());
+            still = exposure == before ? still + 1 : 0;
+            return still == kStill;
+        });
+    }
+
+    bool OnceEnds()
+    {
+        Control(2);
+        return Becomes([&] { return Ask(vy_AutoParameter, VY_AUTO_PARAMETER_GET_PEAK_WHITE) == 0; });
+    }
+};
+
+// None or all of its pixels are white, whatever the exposure.
+TEST_F(WhiteLevel, RestsJustBelowWhiteOnAnEvenWall)
+{
+    LookAt(sim::Scene);
+    for (const int32_t gamma : {60, 100, 220}) {
+        ASSERT_EQ(vy_SetGamma(handle, gamma), 0);
+        Control(1);
+        for (const uint8_t light : {120, 40, 200}) {
+            SCOPED_TRACE(testing::Message() << "gamma " << gamma << ", light " << int(light));
+            camera->Pattern(sim::Wall(light, light, light));
+            EXPECT_TRUE(Rests());
+            EXPECT_GT(std::ranges::min(Color()), 235);
+            EXPECT_LT(std::ranges::min(Color()), 255);
+        }
+        EXPECT_TRUE(OnceEnds()) << "gamma " << gamma;
+    }
+}
+
+TEST_F(WhiteLevel, ComesBackAfterAMomentOfBrighterLight)
+{
+    LookAt(sim::Wall(60, 60, 60));
+    Control(1);
+    for (const int images : {1, 2, 3, 5}) {
+        SCOPED_TRACE(images);
+        ASSERT_TRUE(Rests());
+        camera->Pattern(sim::Wall(180, 180, 180));
+        TakeImages(images);
+        camera->Pattern(sim::Wall(60, 60, 60));
+        TakeImages();
+        EXPECT_TRUE(Rests());
+        EXPECT_GT(std::ranges::min(Color()), 235);
+    }
+}
+
+TEST_F(WhiteLevel, OnceEndsWhereNoExposureHasTheWantedShare)
+{
+    LookAt(sim::Scene);
+    for (const int32_t gamma : {60, 100, 220}) {
+        ASSERT_EQ(vy_SetGamma(handle, gamma), 0);
+        Expose(200);
+        EXPECT_TRUE(OnceEnds()) << "gamma " << gamma;
+    }
 }
 
 TEST_F(Automatic, WhiteLevelForgetsItsAreaWithANewImageArea)

@@ -332,9 +332,8 @@ CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateGain()
     m_gainRegulator.SetQuantum(quantum);
     const int32_t input = m_gainRegulator.GetCorrection(m_brightness, factor);
     int32_t change = 0;
-    constexpr int32_t kNoise = 2; // of the brightness, in steady light
-    const bool isSettled =
-        m_triedGains.IsBest(factor, next, m_error, kNoise) || m_gainRegulator.Step(m_error, input, &change);
+    const bool isSettled = m_triedGains.IsBest(factor, next, m_error, m_brightness) ||
+                           m_gainRegulator.Step(m_error, input, &change);
     if (isSettled && int32_t(gain) <= m_gainMax) {
         m_status = Reached;
         return {};

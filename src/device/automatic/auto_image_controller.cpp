@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -95,47 +96,69 @@ std::optional<double> CorrectionOf(const ValueCounts& counts, const VY_PEAK_WHIT
     return value == 0 ? 2.0 : double(top) / value;
 }
 
-void MultiplyExposure(CSensorBase& sensor, double factor, const VY_PEAK_WHITE& configuration)
+struct ExposureRange // ms
 {
     double minimum = 0, maximum = 0, increment = 0;
-    if (sensor.GetExposureRange(&minimum, &maximum, &increment) != kSuccess)
-        return;
+
+    double Limited(double exposure) const { return std::max(minimum, std::min(exposure, maximum)); }
+};
+
+std::optional<ExposureRange> AllowedExposures(CSensorBase& sensor, const VY_PEAK_WHITE& configuration)
+{
+    ExposureRange range;
+    if (sensor.GetExposureRange(&range.minimum, &range.maximum, &range.increment) != kSuccess)
+        return std::nullopt;
     if (configuration.exposure_min != 0)
-        minimum = std::max(minimum, configuration.exposure_min);
+        range.minimum = std::max(range.minimum, configuration.exposure_min);
     if (configuration.exposure_max != 0)
-        maximum = std::min(maximum, configuration.exposure_max);
-    const double wanted = sensor.GetCurrentExposure() * factor + (factor > 1 ? increment : -increment) / 2;
-    sensor.ApplyExposureAndTrigger(std::max(minimum, std::min(wanted, maximum)), 0);
+        range.maximum = std::min(range.maximum, configuration.exposure_max);
+    return range;
 }
 
-}
-
-// On an evenly bright wall none or all of the pixels are white, whatever the exposure.
-class WhiteAtOnce
+// Often no exposure has the wanted share of white pixels: on an evenly bright wall none or all of them are
+// white. So what was too dark and what was too bright limit the next steps, until these are too small to see.
+// In another light they are wrong, which costs some steps.
+class TriedExposures
 {
 public:
-    // True: the exposure that is wanted was too bright already, so the present one stays until the light
-    // changes. The factor as by CorrectionOf.
-    bool IsAhead(double exposure, std::optional<double> factor)
+    // Where to go from an exposure that has to be multiplied with the factor. None: it stays, as the next
+    // longer one is too bright.
+    std::optional<double> Next(double exposure, double factor, double increment)
     {
-        constexpr double kSameLight = 0.02;
-        if (!factor) {
-            *this = {};
-        } else if (*factor < 1) {
-            if (m_wanted != 0)
-                m_tooBright = std::exchange(m_wanted, 0);
-        } else {
-            m_wanted = exposure * *factor;
-            if (std::abs(m_wanted - m_tooBright) < kSameLight * m_tooBright)
-                return true;
-            m_tooBright = 0;
-        }
-        return false;
+        return factor < 1 ? Shorter(exposure, exposure * factor - increment / 2)
+                          : Longer(exposure, exposure * factor + increment / 2, increment);
     }
 
 private:
-    double m_wanted = 0, m_tooBright = 0; // ms, 0: none
+    double Shorter(double exposure, double wanted)
+    {
+        m_tooBright = exposure;
+        if (m_tooDark >= exposure)
+            m_tooDark = 0;
+        return std::max(wanted, m_tooDark);
+    }
+
+    std::optional<double> Longer(double exposure, double wanted, double increment)
+    {
+        constexpr double kVisible = 0.02; // the least change of the exposure that can be seen
+        m_tooDark = exposure;
+        if (m_tooBright - exposure < std::max(kVisible * exposure, 1.5 * increment)) {
+            // A gamma may let the brightness grow with up to the square of the exposure. Where even that
+            // leaves it darker, the light has changed.
+            const double growth = m_tooBright / exposure;
+            if (wanted < exposure * growth * growth * (1 + kVisible))
+                return std::nullopt;
+            m_tooBright = kNone;
+        }
+        const double halfWay = std::sqrt(exposure * m_tooBright) + increment / 2;
+        return std::max(std::min(wanted, halfWay), exposure + increment);
+    }
+
+    static constexpr double kNone = std::numeric_limits<double>::infinity();
+    double m_tooDark = 0, m_tooBright = kNone; // ms
 };
+
+}
 
 struct AutoImageController::State
 {
@@ -147,7 +170,7 @@ struct AutoImageController::State
     uint32_t evaluation = MeanLevel;
     uint32_t images = 0; // left out since the last one that counted
     VY_PEAK_WHITE configuration = GetDefaultConfiguration();
-    WhiteAtOnce whiteAtOnce;
+    TriedExposures tried;
     std::function<void()> finished;
 };
 
@@ -171,14 +194,16 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
                           uint32_t(image.height())};
     const ControlArea area{uint32_t(part.x), uint32_t(part.y), uint32_t(part.width), uint32_t(part.height)};
     const ValueCounts counts = CountValues(image, area.IsSet() ? area : all, GetProcess().IsOpenMPEnabled());
-    if (counts.pixels == 0)
+    CSensorBase& sensor = s.device.sensor;
+    const std::optional<ExposureRange> range = AllowedExposures(sensor, s.configuration);
+    if (counts.pixels == 0 || !range)
         return;
-    const std::optional<double> factor = CorrectionOf(counts, s.configuration);
-    const bool staysDarker = s.whiteAtOnce.IsAhead(s.device.sensor.GetCurrentExposure(), factor);
-    if (factor && !staysDarker) {
-        const VY_PEAK_WHITE configuration = s.configuration;
+    std::optional<double> exposure;
+    if (const std::optional<double> factor = CorrectionOf(counts, s.configuration))
+        exposure = s.tried.Next(sensor.GetCurrentExposure(), *factor, range->increment);
+    if (exposure) {
         lock.unlock(); // nobody waits for the sensor
-        MultiplyExposure(s.device.sensor, *factor, configuration);
+        sensor.ApplyExposureAndTrigger(range->Limited(*exposure), 0);
         return;
     }
     if (s.once == 0)
@@ -200,7 +225,7 @@ void AutoImageController::SetMode(uint32_t mode)
 {
     std::lock_guard lock(m_state->mutex);
     m_state->mode = mode;
-    m_state->whiteAtOnce = {};
+    m_state->tried = {};
 }
 
 uint32_t AutoImageController::GetSubMode() const
@@ -276,7 +301,7 @@ int AutoImageController::SetConfiguration(VY_PEAK_WHITE wanted)
     if (wanted.version != kVersion || !IsValid(wanted, s.configuration, s.device.sensor.geometry.image))
         return kInvalidParameter;
     s.configuration = wanted;
-    s.whiteAtOnce = {};
+    s.tried = {};
     s.images = wanted.skip_frames; // the next image counts
     return kSuccess;
 }

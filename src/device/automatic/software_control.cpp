@@ -71,10 +71,12 @@ bool CAutoRegulator::Step(int32_t error, int32_t input, int32_t* output)
     return isSettled;
 }
 
-bool TriedSteps::IsBest(int32_t step, int32_t next, int32_t error, int32_t tolerance)
+bool TriedSteps::IsBest(int32_t step, int32_t next, int32_t error, int32_t brightness)
 {
+    constexpr int32_t kNoise = 2;        // of the brightness, in steady light
+    constexpr double kLargestStep = 0.4; // of the brightness; more is another light
     const auto before = std::ranges::find(m_tries, step, &Try::step);
-    const bool isSameLight = before != m_tries.end() && std::abs(before->error - error) <= tolerance;
+    const bool isSameLight = before != m_tries.end() && std::abs(before->error - error) <= kNoise;
     if (before == m_tries.begin()) { // it hasn't moved
         m_isBest = m_isBest && isSameLight;
         if (!isSameLight)
@@ -83,9 +85,12 @@ bool TriedSteps::IsBest(int32_t step, int32_t next, int32_t error, int32_t toler
             m_tries[0] = {step, error};
         return m_isBest;
     }
-    m_isBest = isSameLight && std::any_of(m_tries.begin(), before, [&](const Try& since) {
-                   return since.step == next && std::abs(since.error) >= std::abs(error);
-               });
+    const auto isOneStepTooFar = [&](const Try& since) {
+        return since.step == next && (since.error < 0) != (error < 0) &&
+               std::abs(since.error) >= std::abs(error) &&
+               std::abs(since.error - error) <= kLargestStep * brightness;
+    };
+    m_isBest = isSameLight && std::any_of(m_tries.begin(), before, isOneStepTooFar);
     std::shift_right(m_tries.begin(), m_tries.end(), 1);
     m_tries[0] = {step, error};
     return m_isBest;

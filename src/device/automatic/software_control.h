@@ -44,10 +44,10 @@ private:
 class TriedSteps
 {
 public:
-    // The next step is the one that the error calls for. True: it was tried since this one had the same
-    // error, and came no closer. This one then stays the best until the error changes by more than the
-    // tolerance.
-    bool IsBest(int32_t step, int32_t next, int32_t error, int32_t tolerance);
+    // The next step is the one that the error of this brightness calls for. True: it was tried since this one
+    // had the same error, and was as far off on the other side. This one then stays the best until the error
+    // changes.
+    bool IsBest(int32_t step, int32_t next, int32_t error, int32_t brightness);
 
 private:
     struct Try
