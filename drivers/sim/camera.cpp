@@ -90,13 +90,16 @@ void CameraState::FillMemory()
     Memory(CameraInformation, 0, {reinterpret_cast<uint8_t*>(&information), sizeof information}, true);
 }
 
-CameraInfoRecord CameraState::ListEntry() const
+std::optional<CameraInfoRecord> CameraState::ListEntry() const
 {
+    const uint32_t key = m_key;
+    if (key == 0)
+        return std::nullopt;
     CameraInfoRecord record{};
     record.cameraId = CameraId();
     record.deviceId = index;
     record.listedSensorId = sensor.id;
-    record.inUse = inUse;
+    record.inUse = keyInUse == key;
     SetText(record.serial, options.serial);
     const std::string model = options.model.empty() ? sensor.FullName() : options.model;
     SetText(record.model, model);
@@ -106,7 +109,6 @@ CameraInfoRecord CameraState::ListEntry() const
     record.sensorId = sensor.id;
     constexpr uint32_t fastLink = 8;
     record.linkKind = m_port == UsbPort::Fast ? fastLink : 0;
-    const uint32_t key = m_key;
     std::memcpy(record.uniqueKey, &key, sizeof key);
     return record;
 }
@@ -128,7 +130,6 @@ void CameraState::PlugIn()
     static std::atomic<uint32_t> last{0};
     electronics.PowerUp();
     pins.PowerUp();
-    inUse = false;
     m_key = ++last;
 }
 
@@ -262,9 +263,6 @@ NtStatus CameraState::Answer(uint32_t code, Buffer buffer, Capture& capture, Rem
         return events.Register(Load<RemoteEventDescriptor>(buffer, 0));
     case request::UnregisterEvent:
         return events.Unregister(Load<RemoteEventDescriptor>(buffer, 0));
-    case request::InUse:
-        inUse = Load<uint32_t>(buffer, 0) != 0;
-        return kStatusSuccess;
     case request::CaptureTiming:
         capture.ApplyTiming(Load<CaptureTimingRecord>(buffer, 0));
         return kStatusSuccess;
@@ -335,7 +333,7 @@ NtStatus CameraState::DeviceInformation(Buffer buffer) const
     SetText(info.serial, options.serial);
     info.type = board.type;
     info.sensor_id = sensor.id;
-    info.flags = (inUse ? inUseFlag : 0) | (m_network.streamsToGroup ? multicastFlag : 0);
+    info.flags = (InUse() ? inUseFlag : 0) | (m_network.streamsToGroup ? multicastFlag : 0);
     info.temperature = sixteenthsOfDegree;
     info.link = mbitPerSecond;
     info.ip = info.own_ip = m_network.address;
@@ -459,7 +457,20 @@ NtStatus Session::Control(uint32_t code, Buffer buffer)
     m_camera->Log(code, buffer);
     if (const auto status = m_camera->TestAnswer(code, buffer))
         return *status;
-    return m_camera->Answer(code, buffer, m_capture, m_events);
+    if (code != request::InUse)
+        return m_camera->Answer(code, buffer, m_capture, m_events);
+    SetInUse(Load<uint32_t>(buffer, 0) != 0);
+    return kStatusSuccess;
+}
+
+// Of its own plugging: the camera may have been pulled out, and be in use again.
+void Session::SetInUse(bool inUse)
+{
+    uint32_t own = m_key;
+    if (inUse)
+        m_camera->keyInUse = own;
+    else
+        m_camera->keyInUse.compare_exchange_strong(own, 0);
 }
 
 void Session::Trigger()

@@ -62,9 +62,10 @@ public:
 
     void PlugIn(); // with a new key; registers forget what was written
     void PullOut();
-    void MoveTo(UsbPort port); // while it is pulled out
+    void MoveTo(UsbPort port);             // while it is pulled out
+    uint32_t Key() const { return m_key; } // another at each plugging; 0: pulled out
     bool IsPluggedIn() const { return m_key != 0; }
-    CameraInfoRecord ListEntry() const;
+    std::optional<CameraInfoRecord> ListEntry() const; // nothing: pulled out
 
     NtStatus Answer(uint32_t code, std::span<uint8_t> buffer, Capture& capture, RemoteEvents& events);
     // Of network cameras
@@ -77,7 +78,8 @@ public:
 
     Electronics electronics{sensor, board, options.plainChip};
     Pins pins{sensor.id};
-    std::atomic<bool> inUse{false};
+    std::atomic<uint32_t> keyInUse{0};
+    bool InUse() const { return IsPluggedIn() && keyInUse == m_key; }
     std::atomic<uint32_t> delivered{0};
     std::weak_ptr<Session> session; // of whoever has it open; the world's lock guards it
 
@@ -103,7 +105,7 @@ private:
     NtStatus PixelClock(std::span<uint8_t> buffer);
     std::vector<uint8_t> FirstBlock(uint32_t tag, std::span<const uint8_t> request) const;
 
-    std::atomic<uint32_t> m_key{0}; // another at each plugging; 0: pulled out
+    std::atomic<uint32_t> m_key{0};
     std::atomic<UsbPort> m_port{board.fastLink ? UsbPort::Fast : UsbPort::Slow};
 
     mutable std::mutex m_mutex;
@@ -125,15 +127,16 @@ private:
 class Session
 {
 public:
-    explicit Session(std::shared_ptr<CameraState> camera) : m_camera(std::move(camera)) {}
+    Session(std::shared_ptr<CameraState> camera, uint32_t key) : m_camera(std::move(camera)), m_key(key) {}
 
     NtStatus Control(uint32_t code, std::span<uint8_t> buffer);
     void PullOut();
     void Trigger();
-    CameraState& Camera() { return *m_camera; }
+    void SetInUse(bool inUse);
 
 private:
     const std::shared_ptr<CameraState> m_camera;
+    const uint32_t m_key;
     RemoteEvents m_events;
     Capture m_capture{*m_camera, m_events};
     std::atomic<bool> m_gone{false};

@@ -180,7 +180,7 @@ class CameraPort : public Port
 public:
     explicit CameraPort(std::shared_ptr<Session> session) : m_session(std::move(session)) {}
 
-    ~CameraPort() override { m_session->Camera().inUse = false; }
+    ~CameraPort() override { m_session->SetInUse(false); }
 
     NtStatus Control(uint32_t code, Buffer buffer) override { return m_session->Control(code, buffer); }
 

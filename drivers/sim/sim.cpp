@@ -156,7 +156,7 @@ void Camera::Replug(UsbPort port)
 
 bool Camera::InUse() const
 {
-    return m_state->inUse;
+    return m_state->InUse();
 }
 
 uint32_t Camera::DeviceId() const

@@ -112,8 +112,8 @@ std::vector<CameraInfoRecord> WorldState::List(bool gigE) const
     const std::lock_guard lock(m_mutex);
     std::vector<CameraInfoRecord> list;
     for (const auto& camera : m_cameras) {
-        if (camera->gigE == gigE && camera->IsPluggedIn())
-            list.push_back(camera->ListEntry());
+        if (const auto entry = camera->ListEntry(); entry && camera->gigE == gigE)
+            list.push_back(*entry);
     }
     return list;
 }
@@ -131,9 +131,10 @@ std::shared_ptr<Session> WorldState::Open(bool gigE, uint32_t index)
 {
     const auto camera = Find(gigE, index);
     const std::lock_guard lock(m_mutex);
-    if (!camera || !camera->session.expired())
+    const uint32_t key = camera ? camera->Key() : 0;
+    if (key == 0 || !camera->session.expired())
         return nullptr;
-    auto session = std::make_shared<Session>(camera);
+    auto session = std::make_shared<Session>(camera, key);
     camera->session = session;
     return session;
 }

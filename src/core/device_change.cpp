@@ -118,25 +118,21 @@ void CLibrary::HandleRemoved(const camera_list_entry& entry)
 void CLibrary::Reconnect(const camera_list_entry& entry)
 {
     int result = kFailure;
-    camera_list_entry opened = entry;
     if (InterruptAndLockDevice(entry.ownerHandle, m_ending)) {
         const std::shared_ptr<CDevice> device = m_devices[entry.ownerHandle];
         if (device && device.get() == entry.ownerDevice && device->removed && entry.removed) {
             const std::lock_guard turn(device->controls.settingsLock);
             result = Guarded([&] {
-                // It may have come once more.
-                SystemDrivers().FindCameraListEntry(entry.record.deviceId, &opened.record);
                 TakeOutage();
-                Check(device->ReopenDevice(entry.record.deviceId | VY_BY_DEVICE, opened.record));
+                Check(device->ReopenDevice(entry.record.deviceId | VY_BY_DEVICE, entry.record));
                 if (TakeOutage())
                     device->RecoverLater();
             });
         }
         UnlockDevice(entry.ownerHandle);
     }
-    // The list has to know the latest arrival, or it would take that for another one than was opened.
-    Guarded(camera_list::RefreshCameraList);
-    const uint32_t failures = camera_list::ClearEntryFlags(opened, result == kSuccess);
+    Guarded(camera_list::RefreshCameraList); // which tells whether the latest arrival is the one in use
+    const uint32_t failures = camera_list::ClearEntryFlags(entry, result == kSuccess);
     // Also after a success: the camera may have gone again while its entry said that it was gone.
     if (failures < kMaxAttempts && !m_ending)
         SystemDrivers().SignalListeners();

@@ -244,7 +244,8 @@ uint32_t ClearEntryFlags(const camera_list_entry& entry, bool all)
     found->inWork = false;
     if (all) {
         found->outOfUse = false;
-        if (found->HasSameKey(entry)) // else it has gone and come once more meanwhile
+        // It may have come once more before it was opened, or after that: then nobody uses it.
+        if (found->HasSameKey(entry) || found->record.inUse)
             found->returned = found->removed = false;
         found->reattachCount = 0;
     }
