@@ -249,7 +249,7 @@ void CDevice::Restore()
         atReturn = nullptr;
     }
     if (liveAtRemoval)
-        RestoreSetting([this] { RestartLive(); });
+        RestartLive();
     liveAtRemoval = false;
     events.Signal(VY_MSG_CONNECTED_AGAIN);
 
@@ -402,7 +402,10 @@ void CDevice::RestartLive()
 {
     if (link.board.Is(board::kUsb3KB))
         platform::SleepMs(sensor.Traits().compactBoardRestMs);
-    Check(capture.CaptureVideo(0, false));
+    if (capture.CaptureVideo(0, false) == kSuccess)
+        return;
+    Check(CheckPresence());
+    link.Control()->StartLiveLater(); // the camera may have missed it, or is about to go again
 }
 
 // ---- what the camera tells about itself

@@ -266,11 +266,29 @@ TEST_P(Unplugged, IsConnectedOnceWhileCallsWait)
     EXPECT_EQ(gate->opens, 1);
 }
 
+TEST_P(Unplugged, GoesOnLiveAlthoughItMissesTheFirstStarts)
+{
+    RegisteredEvent images(handle, VY_EV_IMAGE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    std::atomic<int> missed = 0;
+    const auto missSome = [&](auto) { return ++missed <= 4 ? kStatusIoError : kStatusPending; };
+    WhileAway(handle, *camera, [&] {
+        images.Take();
+        camera->Answer(request::CaptureState, missSome);
+    });
+    EXPECT_NE(images.Take(kLongMs), 0u);
+    camera->Answer(request::CaptureState, nullptr);
+}
+
 TEST_P(Unplugged, ComesBackStoppedWhenLiveImagesAreRefused)
 {
+    RegisteredEvent failed(handle, VY_EV_FAILED);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
-    WhileAway(handle, *camera,
-              [&] { camera->Answer(request::CaptureState, [](auto) { return kStatusIoError; }); });
+    WhileAway(handle, *camera, [&] {
+        failed.Take();
+        camera->Answer(request::CaptureState, [](auto) { return kStatusIoError; });
+    });
+    EXPECT_NE(failed.Take(kLongMs), 0u) << "nobody tells that they don't go on";
     EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 0);
     camera->Answer(request::CaptureState, nullptr);
     camera->Pattern(sim::Ramp);
