@@ -127,10 +127,13 @@ int SetTriggerMode(CDevice& device, uint32_t mode)
     if (base == VY_TRIGGER_OFF)
         Require(device.sensor.SetExternalTriggerMcb1172() == kSuccess, kWrongCaptureMode);
 
-    const uint32_t before = device.capture.GetTriggerMode();
+    const uint32_t before = device.capture.GetTriggerMode(), ofSensor = device.sensor.settings.triggerMode;
     const int code = Guarded([&] { ApplyTriggerMode(device, mode); });
-    if (code != kSuccess) // the driver must not wait for triggers that the sensor knows nothing of
-        Guarded([&] { ApplyTriggerMode(device, before); });
+    // The driver must not wait for triggers that the sensor knows nothing of, nor the other way round.
+    if (code != kSuccess && Guarded([&] { ApplyTriggerMode(device, before); }) != kSuccess) {
+        device.sensor.settings.triggerMode = ofSensor;
+        device.RecoverLater();
+    }
     return code;
 }
 

@@ -58,6 +58,26 @@ struct Trigger : CameraTest, testing::WithParamInterface<bool>
 INSTANTIATE_TEST_SUITE_P(Links, Trigger, testing::Bool(),
                          [](const auto& info) { return info.param ? "GigE" : "Usb"; });
 
+// This sensor waits for its triggers itself.
+TEST_F(CameraTest, AnswersNoMoreWhileItsTriggerIsSetAndStillSendsImages)
+{
+    constexpr int32_t kTenSeconds = 1000;
+    Open(world.Plug({.sensorId = 7}));
+    PrepareSmallImages();
+    camera->ForgetRequests();
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    const auto requests = uint32_t(camera->Requests().size());
+    camera->FailInARow(~0u);
+    for (uint32_t first = 1; first <= requests; ++first) {
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+        camera->FailRequest(first);
+        const int32_t code = vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE);
+        camera->FailRequest(0); // it answers again
+        if (code != 0)
+            ASSERT_EQ(vy_FreezeVideo(handle, kTenSeconds), 0) << "from request " << first;
+    }
+}
+
 TEST_P(Trigger, StartsTheImage)
 {
     const Memory memory = Allocate(8);
