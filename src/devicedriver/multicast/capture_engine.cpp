@@ -14,6 +14,8 @@ namespace {
 constexpr uint8_t kNoBuffer = VY_LOST_NO_BUFFER, kTimedOut = VY_LOST_TIMEOUT;
 constexpr uint8_t kWrongFormat = 0xE0, kIncomplete = 0xE5;
 
+constexpr uint32_t kMostNotices = 1000; // that wait while the application's function keeps still
+
 // The end of a trailer is the image information; the fields before it have meanings of their own.
 static_assert(sizeof(ImageTrailer) == 80 + sizeof(ImageInfo));
 
@@ -196,8 +198,11 @@ void CPMCCaptureEngine::ReportNoBuffer()
     if (!IsRunning())
         return;
     m_quietSince = Clock::now();
-    DeliverNotice(CompletionRecord::Failed | CompletionRecord::Event | kNoBuffer);
     ++m_handled;
+    if (ReadyCount() < kMostNotices)
+        DeliverNotice(CompletionRecord::Failed | CompletionRecord::Event | kNoBuffer);
+    else
+        ++m_dropped; // the next image tells their number
 }
 
 void CPMCCaptureEngine::OnRemoving()
