@@ -771,6 +771,21 @@ TEST_F(ImxCamera, RollingShuttersKeepAnExposureThatFitsIntoTheFrame)
         }
 }
 
+TEST_F(ImxCamera, AFasterClockShortensTheLongestTriggeredExposure)
+{
+    for (const uint16_t id : {k178, k290}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        const auto longest = [&] { return Ask<VY_RANGE_D>(vy_Exposure, VY_EXPOSURE_RANGE).max; };
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+        ASSERT_EQ(Expose(longest()), 0);
+        const double before = camera->Programmed()->exposureMs;
+        ASSERT_EQ(SetClock(Clocks().back()), 0);
+        EXPECT_LT(longest(), before);
+        EXPECT_NEAR(camera->Programmed()->exposureMs, longest(), 1);
+    }
+}
+
 TEST_F(ImxCamera, GainBoostAndSourceGainMultiply)
 {
     const struct

@@ -109,11 +109,13 @@ void CCameraSonyImx_RS::UpdateClocks()
 
 // ---- Frames
 
-// A triggered frame lasts as long as its exposure, or as its readout where that takes longer.
+// A triggered frame lasts as long as its exposure, or as its readout where that takes longer. An exposure
+// that a slower clock has left may still be longer than any frame.
 uint32_t CCameraSonyImx_RS::GetTriggeredFrameLines(uint32_t readoutLines) const
 {
     const bool shortExposure = readoutLines * GetLineTimeMs() > m_set.exposure;
-    return (shortExposure ? readoutLines : ExposureLines(m_set.exposure)) + m_wiring.offsetY;
+    const uint32_t lines = shortExposure ? readoutLines : ExposureLines(m_set.exposure);
+    return std::min(lines + m_wiring.offsetY, kLongestFrame);
 }
 
 void CCameraSonyImx_RS::SetFrameRateInternal(double fps)
@@ -133,7 +135,7 @@ void CCameraSonyImx_RS::SetFrameRateInternal(double fps)
     StoreFrameRate(period);
 }
 
-// Triggered frames take longer. Free run has left their period, which limits the exposure, as it was.
+// Triggered frames take longer. Their period, which limits the exposure, is still that of the last trigger.
 void CCameraSonyImx_RS::FollowTriggerMode()
 {
     SetFrameRateInternal(FitFrameRate(m_set.frameRate));
