@@ -133,7 +133,7 @@ int32_t vy_ImageQueue(uint32_t camera, uint32_t command, void* parameter, uint32
     }
     return Call("vy_ImageQueue", camera, [&](CDevice& device) -> Answer {
         CImageQueue& queue = device.capture.imageQueue;
-        auto* count = size < sizeof(uint32_t) ? nullptr : static_cast<uint32_t*>(parameter);
+        uint32_t* count = WordIn({parameter, size});
         switch (command) {
         case VY_IMAGE_QUEUE_INIT:
             return queue.Init();

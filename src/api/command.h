@@ -18,6 +18,13 @@ void Store(T* target, std::type_identity_t<T> value)
         *target = value;
 }
 
+// For words whose size was never looked at: programs may have left it out (0), or told more.
+inline uint32_t* WordIn(const CommandBuffer& parameter)
+{
+    const bool fits = parameter.size == 0 || parameter.size >= sizeof(uint32_t);
+    return fits ? static_cast<uint32_t*>(parameter.data) : nullptr;
+}
+
 // For settings that are on (1) or off (0): other numbers would be told back and do nothing.
 inline uint32_t OnOrOff(uint32_t on)
 {

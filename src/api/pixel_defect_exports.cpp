@@ -196,8 +196,9 @@ int32_t AdaptiveListOut(CDevice& device, const CommandBuffer& parameter, uint64_
 
 int32_t FoundCountOut(const CommandBuffer& parameter, uint64_t count)
 {
-    Require(parameter.data && parameter.size >= sizeof(uint32_t)); // more has always been taken
-    *static_cast<uint32_t*>(parameter.data) = static_cast<uint32_t>(count);
+    uint32_t* target = WordIn(parameter);
+    Require(target);
+    *target = static_cast<uint32_t>(count);
     return kSuccess;
 }
 

@@ -112,6 +112,22 @@ INSTANTIATE_TEST_SUITE_P(Cameras, EveryCommand,
                              return std::to_string(info.param.sensorId) + (info.param.gige ? "gige" : "usb");
                          });
 
+using Counts = CameraTest;
+
+TEST_F(Counts, NeedNoSize)
+{
+    Open(world.Plug({}));
+    ASSERT_EQ(vy_InitImageQueue(handle, 0), 0);
+    uint32_t count = 1;
+    EXPECT_EQ(vy_ImageQueue(handle, VY_IMAGE_QUEUE_COUNT, &count, 0), 0);
+    EXPECT_EQ(count, 0u);
+    for (const uint32_t command : {VY_HOT_PIXEL_FOUND_COUNT, VY_HOT_PIXEL_CLUSTER_COUNT}) {
+        count = 1;
+        EXPECT_EQ(vy_HotPixel(handle, command, &count, 0), 0);
+        EXPECT_EQ(count, 0u);
+    }
+}
+
 // ---- Functions: without a camera they say so
 
 template <class... Arguments>
