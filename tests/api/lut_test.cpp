@@ -200,6 +200,26 @@ TEST_F(ToneCurves, ActOnRawImagesThatAreConvertedLater)
     }
 }
 
+TEST_F(CameraTest, AMonoCamerasTableActsOnceOnGreyImagesThatAreConvertedLater)
+{
+    Open(world.Plug({.sensorId = 550, .board = sim::FastBoard(0x60).With(sim::capability::LookupTable)}));
+    camera->Pattern(sim::Flat(200, 200, 200));
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+    VY_LUT_PRESET negative{.preset = VY_LUT_PRESET_NEGATIVE};
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_MAKE_PRESET, &negative, sizeof negative), 0);
+    ASSERT_EQ(vy_LUT(handle, VY_LUT_SET, &negative.lut, sizeof negative.lut), 0);
+    ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 1), 0);
+    const Memory grey = Allocate(8);
+    ASSERT_EQ(vy_SetImageMem(handle, grey.address, grey.id), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    ASSERT_NEAR(grey.At(50, 50), 55, 1) << "by the camera";
+
+    ASSERT_EQ(vy_SetConvertParam(handle, 0, VY_BAYER_SIMPLE, VY_CM_MONO8, 100, nullptr), 0);
+    Memory picture = Allocate(8);
+    ASSERT_EQ(vy_ConvertImage(handle, grey.address, grey.id, &picture.address, &picture.id, nullptr), 0);
+    EXPECT_NEAR(picture.At(50, 50), 55, 1);
+}
+
 TEST_F(ToneCurves, NegativeCurveTurnsTheImageRound)
 {
     camera->Pattern(sim::Wall(255, 255, 255));

@@ -233,11 +233,12 @@ uint32_t CLut::CompatiblePlace(uint32_t active) const
 }
 
 // Raw images that are converted later get the curve whatever the camera does now, unless it has put it into
-// them already. The SDK's cameras always apply it themselves.
+// them already; a mono camera's grey images count as raw. The SDK's cameras always apply it themselves.
 bool CLut::IsForStoredImages() const
 {
     const bool isAllowed = m_mode == CameraOrElseConversion || m_mode == OnlyConversion;
-    const bool isInImages = m_state.place & InCamera && m_device->sensor.settings.lutOnRawImages;
+    const bool isMono = m_device->link.GetSensorInfo().colour == VY_SENSOR_MONO;
+    const bool isInImages = m_state.place & InCamera && (isMono || m_device->sensor.settings.lutOnRawImages);
     return m_enabled == 1 && !IsIdentity(m_user) && isAllowed && !isInImages &&
            !m_device->link.board.IsZent();
 }
