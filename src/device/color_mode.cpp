@@ -199,6 +199,8 @@ int CDevice::SetColorMode(int32_t wanted, uint32_t force)
     std::ignore = UpdateHotPixelGeometry(); // the mode is set
     if (result == kSuccess && updated == kSuccess) {
         displacedColorMode.reset();
+        if (!force)
+            m_rememberedColorMode = -1; // no display may bring back what the application has replaced
         LimitWhiteBalance(autoWhiteBalance, mode);
     }
     return result == kSuccess ? updated : result;

@@ -793,6 +793,11 @@ TEST_F(DisplayTest, DisplaysHaveTheirOwnColorsWhateverWasShownBefore)
     EXPECT_TRUE(CanBalanceWhite());
     ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
     EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_MONO10);
+
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT3D | VY_DISPLAY_OVERLAY), 0);
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGRA8_PACKED), 0);
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+    EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), VY_CM_BGRA8_PACKED);
 }
 
 TEST_F(DisplayTest, AGreyDisplayHasTheGammaOnceAlsoWithAWhiteBalance)
