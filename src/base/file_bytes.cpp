@@ -57,30 +57,19 @@ fs::path TakeName(const fs::path& target, const auto& take)
     }
 }
 
-std::string LinkTo(int file)
+// The file has no name before: nothing is left of it when the process is killed or the power is cut. Empty
+// when that fails, as not all systems have such files, or name them later.
+fs::path FillThenName(const fs::path& target, const auto& fill)
 {
-    return "/proc/self/fd/" + std::to_string(file);
-}
-
-// Nothing is left of a file without a name when the process is killed. None where the file system has no
-// such files, or where they can't get a name later.
-File MakeNameless(const fs::path& folder)
-{
-    const int file = open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
-    if (file < 0)
-        return nullptr;
-    if (access(LinkTo(file).c_str(), F_OK) == 0)
-        return File(fdopen(file, "wb"));
-    close(file);
-    return nullptr;
-}
-
-Writing Rename(File file, const fs::path& name, const fs::path& target)
-{
-    if (std::fclose(file.release()) == 0 && std::rename(name.c_str(), target.c_str()) == 0)
-        return Writing::Done;
-    std::remove(name.c_str());
-    return Writing::Failed;
+    const fs::path folder = target.has_parent_path() ? target.parent_path() : ".";
+    const int id = open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
+    const File file(id < 0 ? nullptr : fdopen(id, "wb"));
+    if (!file || !fill(file.get()))
+        return {};
+    const std::string link = "/proc/self/fd/" + std::to_string(id);
+    return TakeName(target, [&](const char* free) {
+        return linkat(AT_FDCWD, link.c_str(), AT_FDCWD, free, AT_SYMLINK_FOLLOW) == 0;
+    });
 }
 
 // Root replaces the file of a user without taking it away.
@@ -107,25 +96,20 @@ Writing Replace(const fs::path& target, std::span<const uint8_t> bytes, Replacin
         // The old file must not go before the new one is on the disk, or a power cut would leave none.
         return Write(file, bytes, exists ? Sync::Yes : Sync::No);
     };
-    if (File file = MakeNameless(target.parent_path())) {
-        if (!fill(file.get()))
-            return Writing::Failed;
-        const std::string link = LinkTo(fileno(file.get()));
-        const fs::path name = TakeName(target, [&](const char* free) {
-            return linkat(AT_FDCWD, link.c_str(), AT_FDCWD, free, AT_SYMLINK_FOLLOW) == 0;
+    fs::path name = FillThenName(target, fill);
+    bool isFilled = !name.empty();
+    if (!isFilled) {
+        File file;
+        name = TakeName(target, [&](const char* free) {
+            file.reset(std::fopen(free, "wbxe"));
+            return file != nullptr;
         });
-        if (!name.empty())
-            return Rename(std::move(file), name, target);
+        if (!file) // a folder that takes no new files may still hold one that can be written
+            return errno == EACCES ? WriteInPlace(target, bytes) : Writing::CannotOpen;
+        isFilled = fill(file.get()) && std::fclose(file.release()) == 0;
     }
-    File file;
-    const fs::path name = TakeName(target, [&](const char* free) {
-        file.reset(std::fopen(free, "wbxe"));
-        return file != nullptr;
-    });
-    if (!file) // a folder that takes no new files may still hold one that can be written
-        return errno == EACCES ? WriteInPlace(target, bytes) : Writing::CannotOpen;
-    if (fill(file.get()))
-        return Rename(std::move(file), name, target);
+    if (isFilled && std::rename(name.c_str(), target.c_str()) == 0)
+        return Writing::Done;
     std::remove(name.c_str());
     return Writing::Failed;
 }
