@@ -7,7 +7,6 @@
 #include "devicedriver/camera_list.h"
 #include "devicedriver/system_drivers.h"
 #include "platform/at_end.h"
-#include "platform/parallel.h"
 #include "platform/system.h"
 
 #include <chrono>
@@ -57,7 +56,6 @@ CLibrary::CLibrary() : m_eventManager(ManagedNumbers())
 void CLibrary::Shutdown()
 {
     m_ending = true;
-    platform::LeaveTurn();
     // A signal's handler has ended the process in the middle of a question for cameras. Nobody gives back the
     // locks of that; the system takes back the cameras.
     if (devicedriver::SystemDriverMap::IsBusyOnThisThread())

@@ -5,6 +5,7 @@
 #include "link/event_record.h"
 #include "link/outage.h"
 #include "link/timing.h"
+#include "platform/at_end.h"
 #include "platform/system.h"
 
 #include <vyra/vyra.h>
@@ -151,6 +152,7 @@ CaptureControl::RemoteEventPtr CaptureControl::GetTransferEvent() const
 void CaptureControl::StartListeners()
 {
     m_stopListening = false;
+    const platform::NoExitOnNewThreads guard;
     auto listen = [this](RemoteEvent& event, auto work) {
         if (!event.slot)
             return;

@@ -1,7 +1,7 @@
 #include "platform/parallel.h"
 
+#include "platform/at_end.h"
 #include "platform/cancellation.h"
-#include "platform/system.h"
 
 #include <algorithm>
 #include <array>
@@ -12,8 +12,6 @@
 #include <new>
 #include <pthread.h>
 #include <sched.h>
-#include <stdexcept>
-#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 #include <utility>
@@ -43,9 +41,6 @@ struct Turns
     int64_t Count() const { return first < end ? (end - first + step - 1) / step : 0; }
     void Do(int64_t number) const { turn(context, first + number * step); }
 };
-
-class Meeting;
-thread_local Meeting* helped = nullptr; // by this worker, at present
 
 // Where a caller meets the workers. Each serves one loop after the other and is never destroyed: a worker may
 // still wake a caller who has left.
@@ -85,27 +80,13 @@ public:
             if (state < kPlace)
                 return false;
         } while (!m_state.compare_exchange_weak(state, state - kPlace + kInside));
-        helped = this;
         Work();
-        Leave();
+        if (--m_state == 0) // from here on the caller may have left
+            m_state.notify_one();
         return true;
     }
 
-    // By a worker inside who never comes back to his turn.
-    void GiveUp()
-    {
-        Fail(std::make_exception_ptr(std::runtime_error("the process ends")));
-        Leave();
-    }
-
 private:
-    void Leave()
-    {
-        helped = nullptr;
-        if (--m_state == 0) // from here on the caller may have left
-            m_state.notify_one();
-    }
-
     // Takes turns until none is left, and closes the door.
     void Work()
     {
@@ -120,15 +101,10 @@ private:
             for (; i < end; ++i)
                 m_turns.Do(i);
         } catch (...) {
-            Fail(std::current_exception());
+            m_next = m_count;
+            if (!m_hasFailed.exchange(true))
+                m_failure = std::current_exception();
         }
-    }
-
-    void Fail(std::exception_ptr failure)
-    {
-        m_next = m_count;
-        if (!m_hasFailed.exchange(true))
-            m_failure = std::move(failure);
     }
 
     void AwaitWorkers() const
@@ -167,13 +143,37 @@ private:
     std::atomic<uint32_t>& m_count;
 };
 
+// Those that the process may use, not only this thread: applications tie some to a processor.
+cpu_set_t Processors()
+{
+    cpu_set_t own, main;
+    CPU_ZERO(&own);
+    if (sched_getaffinity(0, sizeof own, &own) == 0 && sched_getaffinity(getpid(), sizeof main, &main) == 0)
+        CPU_OR(&own, &own, &main);
+    return own;
+}
+
+uint32_t CountProcessors()
+{
+    const cpu_set_t processors = Processors();
+    return std::max(1, CPU_COUNT(&processors));
+}
+
+// A new thread has the processors of the one that began it, but workers serve all. Only those of real-time
+// threads stay there: elsewhere they would hold up what has to be in time.
+void UseAllProcessors()
+{
+    const cpu_set_t processors = Processors();
+    if (sched_getscheduler(0) == SCHED_OTHER)
+        sched_setaffinity(0, sizeof processors, &processors);
+}
+
 class Workers
 {
 public:
     void Share(const Turns& turns)
     {
         const Caller caller(m_callers);
-        std::call_once(m_hasCaller, [this] { CountProcessors(); });
         const int64_t count = turns.Count();
         // All callers have the same right to the processors.
         const auto threads = std::min<int64_t>(m_processors / m_callers, count);
@@ -203,26 +203,11 @@ public:
         }
         ++m_calls;
         m_calls.notify_all();
-        for (std::thread& thread : threads) {
-            if (thread.get_id() == std::this_thread::get_id())
-                thread.detach(); // see LeaveTurn
-            else
-                thread.join();
-        }
+        for (std::thread& thread : threads)
+            thread.join();
     }
 
 private:
-    // Those of the main thread and of the first caller: applications tie threads to a processor.
-    void CountProcessors()
-    {
-        cpu_set_t own;
-        if (sched_getaffinity(getpid(), sizeof m_allowed, &m_allowed) == 0 &&
-            sched_getaffinity(0, sizeof own, &own) == 0)
-            CPU_OR(&m_allowed, &m_allowed, &own);
-        if (const int count = CPU_COUNT(&m_allowed))
-            m_processors = count;
-    }
-
     // Wakes sleeping workers. When there are too few, others begin.
     void Call(int64_t wanted)
     {
@@ -234,6 +219,7 @@ private:
         const std::unique_lock lock(m_mutex, std::try_to_lock);
         if (!lock) // another caller is at it
             return;
+        const NoExitOnNewThreads guard;
         try {
             for (; wanted > 0 && m_started < m_processors - 1 && !m_isEnding; --wanted) {
                 m_threads.emplace_back([this] { Run(); });
@@ -244,21 +230,11 @@ private:
         }
     }
 
-    // A new thread has the processors and the priority of the one that began it, and that may be a slow one.
-    // Only some users may raise the priority.
-    void ServeAll() const
-    {
-        sched_setaffinity(0, sizeof m_allowed, &m_allowed);
-        const int usual = getpriority(PRIO_PROCESS, getpid());
-        if (usual < getpriority(PRIO_PROCESS, 0))
-            setpriority(PRIO_PROCESS, 0, usual);
-    }
-
     // A worker's life. It knows the number of calls before it looks for work: one that comes after that look
     // doesn't let it fall asleep.
     void Run()
     {
-        ServeAll();
+        UseAllProcessors();
         auto bedtime = Clock::now() + kStaysAwake;
         for (uint32_t calls; calls = m_calls, !m_isEnding;) {
             if (!std::ranges::any_of(m_meetings, &Meeting::TryHelp)) {
@@ -274,9 +250,7 @@ private:
         }
     }
 
-    std::once_flag m_hasCaller;
-    cpu_set_t m_allowed{}; // processors
-    uint32_t m_processors = ProcessorCount();
+    const uint32_t m_processors = CountProcessors();
     std::array<Meeting, 16> m_meetings; // further callers are alone
     alignas(64) std::atomic<uint32_t> m_callers = 0;
     alignas(64) std::atomic<uint32_t> m_calls = 0;
@@ -305,12 +279,6 @@ const struct Life
 void SetTurnsAtOnce(int64_t count)
 {
     turnsAtOnce = count;
-}
-
-void LeaveTurn()
-{
-    if (helped)
-        helped->GiveUp();
 }
 
 void ShareTurns(int64_t first, int64_t end, int64_t step, Turn turn, const void* context)

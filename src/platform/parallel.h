@@ -16,10 +16,6 @@ void SetTurnsAtOnce(int64_t count);
 using Turn = void (*)(const void* context, int64_t i);
 void ShareTurns(int64_t first, int64_t end, int64_t step, Turn turn, const void* context);
 
-// At the end of the process: a signal's handler may have called exit() on a worker, in the middle of a turn.
-// Its caller gets an exception in place of waiting for it.
-void LeaveTurn();
-
 namespace { // pixel kernels are compiled for several instruction sets: each has its own copy
 
 // Calls work(i) for i = first, first + step ... before end.

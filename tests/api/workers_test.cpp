@@ -4,15 +4,12 @@
 #include "tests/eventually.h"
 
 #include <csignal>
-#include <dlfcn.h>
 #include <pthread.h>
 #include <sched.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
-#include <ucontext.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cstring>
 #include <filesystem>
 #include <iostream>
@@ -165,52 +162,31 @@ std::set<pid_t> Threads()
     return ids;
 }
 
-bool isAtWork = false; // the worker that is to end the program
-
-void ExitOnWorker(int, siginfo_t*, void* interrupted)
+// A handler that calls exit() would wait there for its own thread.
+TEST_F(Workers, LeaveSignalsThatEndTheProgramToOthersAsReportersDo)
 {
-    static std::atomic_flag isEnding;
-    void* const instruction =
-        reinterpret_cast<void*>(static_cast<ucontext_t*>(interrupted)->uc_mcontext.gregs[REG_RIP]);
-    Dl_info place{};
-    const bool isInLibrary = dladdr(instruction, &place) && std::strstr(place.dli_fname, "libvyra.so");
-    if (isInLibrary == isAtWork && !isEnding.test_and_set())
-        std::exit(0);
-}
-
-TEST_F(Workers, EndWithTheProgramWhenASignalCallsExitOnOne)
-{
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    GTEST_SKIP() << "sanitizers hold signals back until a thread waits, and want no exit in a signal";
-#endif
     cpu_set_t allowed;
     if (sched_getaffinity(0, sizeof allowed, &allowed) == 0 && CPU_COUNT(&allowed) == 1)
         GTEST_SKIP() << "a single processor has no workers";
-    const auto exitOnWorker = [&] {
+    const auto sendSignals = [&] {
         alarm(100);
-        Share(false);
         camera->FramePeriod(1ms);
+        Share(false);
         EXPECT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
-        const std::set<pid_t> others = Threads();
+        std::set<pid_t> others = Threads();
         Share(true);
         EXPECT_TRUE(Eventually([&] { return Threads() != others; }));
-        if (!isAtWork)
-            EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
-        struct sigaction action = {};
-        action.sa_flags = SA_SIGINFO | SA_RESTART;
-        action.sa_sigaction = ExitOnWorker;
-        sigaction(SIGUSR1, &action, nullptr);
-        for (;; std::this_thread::sleep_for(1ms)) {
-            for (const pid_t thread : Threads()) {
-                if (!others.contains(thread))
-                    tgkill(getpid(), thread, SIGUSR1);
-            }
+        const auto main = others.begin(); // then the simulated camera and two reporters, as they have begun
+        others.erase(std::next(main, 2), std::next(main, 4));
+        std::signal(SIGTERM, [](int) { std::_Exit(2); });
+        for (const pid_t thread : Threads()) {
+            if (!others.contains(thread))
+                tgkill(getpid(), thread, SIGTERM);
         }
+        EXPECT_GE(RegisteredEvent(handle, VY_EV_IMAGE).TakeAll(20), 20u);
+        End();
     };
-    for (const bool atWork : {false, true}) {
-        isAtWork = atWork;
-        EXPECT_EXIT(exitOnWorker(), testing::ExitedWithCode(0), "") << atWork;
-    }
+    EXPECT_EXIT(sendSignals(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Workers, OutliveACancelledThread)

@@ -8,10 +8,8 @@
 #include <sched.h>
 #include <set>
 #include <stdexcept>
-#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
-#include <utility>
 #include <vector>
 
 namespace {
@@ -141,34 +139,35 @@ cpu_set_t First(int count, const cpu_set_t& processors)
 }
 
 // They serve all others after it, too.
-TEST_F(SharedLoop, HasWorkersWithTheProcessorsAndThePriorityOfTheProcessNotOfTheFirstCaller)
+TEST_F(SharedLoop, HasWorkersOnTheProcessorsOfTheProcessNotOfTheFirstCaller)
 {
-    const auto shareFirst = [&] {
-        const cpu_set_t two = First(2, m_allowed);
-        sched_setaffinity(0, sizeof two, &two);
-        std::mutex mutex;
-        std::set<std::pair<pid_t, int>> workers; // with their priorities
+    const cpu_set_t two = First(2, m_allowed), one = First(1, m_allowed);
+    const auto shareFirst = [&](int scheduler) {
         std::thread([&] {
-            const cpu_set_t one = First(1, two);
+            const sched_param priority{.sched_priority = sched_get_priority_min(scheduler)};
             sched_setaffinity(0, sizeof one, &one);
-            const int usual = getpriority(PRIO_PROCESS, 0), low = usual + 5;
-            setpriority(PRIO_PROCESS, 0, low);
+            if (sched_setscheduler(0, scheduler, &priority) != 0)
+                std::_Exit(0); // not everybody may have real-time threads
+            const cpu_set_t& expected = scheduler == SCHED_OTHER ? two : one;
             const pid_t caller = gettid();
+            std::mutex mutex;
+            std::set<pid_t> workers;
             Run(0, 50, 1, [&](int64_t) {
                 if (gettid() == caller)
                     return;
                 const std::lock_guard lock(mutex);
-                workers.emplace(gettid(), getpriority(PRIO_PROCESS, 0));
+                workers.insert(gettid());
                 const cpu_set_t allowed = Allowed();
-                EXPECT_TRUE(CPU_EQUAL(&allowed, &two)) << CPU_COUNT(&allowed);
+                EXPECT_TRUE(CPU_EQUAL(&allowed, &expected)) << CPU_COUNT(&allowed);
             });
-            const bool mayRaise = setpriority(PRIO_PROCESS, 0, usual) == 0;
             EXPECT_EQ(workers.size(), 1u) << "the caller needs the other processor";
-            EXPECT_EQ(workers.begin()->second, mayRaise ? usual : low);
         }).join();
         std::_Exit(HasFailure() ? 1 : 0);
     };
-    EXPECT_EXIT(shareFirst(), testing::ExitedWithCode(0), "");
+    sched_setaffinity(0, sizeof two, &two); // for the process that begins here
+    for (const int scheduler : {SCHED_OTHER, SCHED_FIFO})
+        EXPECT_EXIT(shareFirst(scheduler), testing::ExitedWithCode(0), "") << scheduler;
+    sched_setaffinity(0, sizeof m_allowed, &m_allowed);
 }
 
 }
