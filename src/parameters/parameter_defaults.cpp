@@ -441,9 +441,7 @@ int SwitchTriggerOff(CDevice& device)
     const uint32_t before = device.capture.GetTriggerMode();
     if (const int code = MakeSurely([&] { return device.capture.SetExternalTrigger(VY_TRIGGER_OFF); }))
         return code;
-    int code = SwitchSensorTriggerOff(device.sensor);
-    if (code != kSuccess)
-        code = SwitchSensorTriggerOff(device.sensor);
+    const int code = MakeSurely([&] { return SwitchSensorTriggerOff(device.sensor); });
     if (code != kSuccess) // driver and sensor have to agree, also when the camera is back
         std::ignore = device.capture.SetExternalTrigger(before);
     return code;

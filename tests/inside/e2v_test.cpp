@@ -4,6 +4,7 @@
 
 #include <array>
 #include <map>
+#include <regex>
 #include <set>
 
 namespace {
@@ -658,6 +659,33 @@ TEST_F(E2v, NamesItsVariants)
         ASSERT_EQ(vy_GetSensorInfo(handle, &info), 0);
         EXPECT_EQ(info.model, name);
     }
+}
+
+TEST_F(E2v, MergesNoLongExposuresNotEvenFromAFile)
+{
+    Start(kLarger);
+    const auto exposeLong = [&] { return Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u); };
+    const auto expectShortReadings = [&](const char* when) {
+        const auto reading = camera->Programmed().value();
+        EXPECT_LT(reading.exposureMs, reading.periodMs) << when;
+        EXPECT_EQ(Ask(vy_Exposure, VY_EXPOSURE_GET_LONG), 0u) << when;
+    };
+    ASSERT_EQ(exposeLong(), 0);
+    ASSERT_EQ(SetExposure(3000), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+    expectShortReadings("from the start");
+    EXPECT_EQ(exposeLong(), VY_ERROR_NOT_SUPPORTED);
+
+    const std::string file = settings.Path() / "merged.ini";
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    std::string text = settings.Read("merged.ini");
+    text = std::regex_replace(text, std::regex("Long exposure=0"), "Long exposure=1");
+    text = std::regex_replace(text, std::regex("\nExposure=.*"), "\nExposure=3000");
+    settings.Write("merged.ini", text);
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    expectShortReadings("from a file");
+    ExpectRows(0, 1);
 }
 
 TEST_F(E2v, KeepsColorsWhileScalingAndMerging)

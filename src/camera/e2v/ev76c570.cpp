@@ -179,6 +179,8 @@ int CE2vEV76C570::SetLongExposure(uint32_t on)
 {
     if (!CanExposeLong())
         return kAccessDenied;
+    if (on && IsMerging()) // whose readings are short
+        return kNotSupported;
     m_longExposure = on != 0;
     return Guarded([&] {
         WriteFrameRate(FrameRate());

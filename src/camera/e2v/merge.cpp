@@ -65,6 +65,8 @@ void E2vSensor::SetMergeMode(uint32_t mode)
     const uint32_t before = m_merge.mode;
     if (mode == before)
         return;
+    if (m_longExposure) // the readings are short
+        Check(SetLongExposure(0));
     if (!IsMerging())
         m_merge.wasTriggered = m_triggered;
 
