@@ -355,6 +355,19 @@ TEST_P(BothE2v, WaitsLongEnoughForImagesOfLowerBands)
     EXPECT_GT(patienceMs, 1000 / SetRate(VY_GET_FRAME_RATE));
 }
 
+TEST_P(BothE2v, ExposesAsWishedAgainAfterLowerBands)
+{
+    constexpr double kLongerThanARowAllows = 3;
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+    ASSERT_EQ(SetArea({0, 0, 800, 400}), 0);
+    ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 100), 0);
+    ASSERT_EQ(SetExposure(kLongerThanARowAllows), 0);
+    for (const uint32_t lines : {1, 100})
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, lines), 0);
+    ASSERT_EQ(SetArea({64, 0, 800, 400}), 0);
+    EXPECT_NEAR(camera->Programmed()->exposureMs, kLongerThanARowAllows, 0.1);
+}
+
 TEST_P(BothE2v, ScansASingleRow)
 {
     UseSmallArea();

@@ -455,10 +455,11 @@ int CSensorBase::LeaveHighImages()
     return clocked != kSuccess ? clocked : shown;
 }
 
-// The sensor counts its time in another way, or an image takes more readings.
+// An image takes more readings, or fewer. The exposure that was wished comes back with the next area.
 int CSensorBase::FollowMergedTiming()
 {
-    RenewTiming(*this);
+    if (const double fps = GetFrameRate(); fps > 0)
+        settings.frameRate = fps;
     return UpdateTimeouts();
 }
 
@@ -478,6 +479,7 @@ int CSensorBase::FinishMerge()
         const int told = Traits().mergingKeepsTrigger ? kSuccess : camera->SetTriggerMode(mode != 0);
         triggered = told != kSuccess ? told : triggered;
     }
+    RenewExposure(*this); // the sensor counts its time in another way now
     const int timed = FollowMergedTiming();
     return left != kSuccess ? left : triggered != kSuccess ? triggered : timed;
 }
