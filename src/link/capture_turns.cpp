@@ -171,11 +171,11 @@ bool CaptureTurns::CloseIfLent()
 CaptureTurns::SlotChange::SlotChange(CaptureTurns& turns) : SlotChange(turns, turns.m_patience.arrived) {}
 
 CaptureTurns::SlotChange::SlotChange(CaptureTurns& turns, std::chrono::milliseconds untilArrived)
-    : m_turns(turns), m_lock(turns.m_change, std::try_to_lock)
+    : m_turns(turns), m_lock(turns.m_change, std::defer_lock)
 {
     // Whoever holds the slots waits for the capture thread, so that one must not wait in turn.
     const auto end = Clock::now() + turns.m_patience.arrived + turns.m_patience.inHand;
-    for (; !m_lock; m_lock.try_lock()) {
+    while (!m_lock.try_lock()) {
         if (turns.IsCaptureThread())
             return;
         Require(Clock::now() < end, kMultiplexerBusy);

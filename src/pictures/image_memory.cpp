@@ -215,8 +215,9 @@ ImageLock::ImageLock(std::shared_ptr<CMemoryElement> memory)
         return;
     // A function of the application may keep it, and wait for whoever waits here.
     constexpr std::chrono::seconds kPatience(5);
-    std::unique_lock busy(memory->m_busy, std::try_to_lock);
-    for (const auto start = std::chrono::steady_clock::now(); !busy; busy.try_lock()) {
+    const auto start = std::chrono::steady_clock::now();
+    std::unique_lock busy(memory->m_busy, std::defer_lock);
+    while (!busy.try_lock()) {
         if (std::chrono::steady_clock::now() - start > kPatience)
             return;
         std::this_thread::sleep_for(std::chrono::microseconds(200));
@@ -391,8 +392,9 @@ std::unique_ptr<CMemoryElement> CMemory::CopyImage(uint32_t memoryId) const
         }
         CMemoryElement& memory;
     } noNewImages(*memory);
-    std::unique_lock busy(memory->m_busy, std::try_to_lock);
-    for (const uint64_t end = platform::TickMs() + kPatienceMs; !busy; busy.try_lock()) {
+    const uint64_t end = platform::TickMs() + kPatienceMs;
+    std::unique_lock busy(memory->m_busy, std::defer_lock);
+    while (!busy.try_lock()) {
         Require(platform::TickMs() < end, kImageLocked);
         platform::SleepMs(1);
     }
