@@ -306,7 +306,8 @@ consteval uint16_t AddressOf(std::string_view name, int number = 0)
         low.AppendToName("_L");
     for (uint16_t address = 0; address < kCells; ++address) {
         const Cell& cell = kRegisterMap[address];
-        if (cell.letters[0] == name[0] && (cell.Name() == single.Name() || cell.Name() == low.Name()))
+        if (cell.letters[1] == single.letters[1] &&
+            (cell.Name() == single.Name() || cell.Name() == low.Name()))
             return address;
     }
     return kUnbound;

@@ -22,7 +22,8 @@ struct PhaseRegisters
     RegisterFamily firstPattern, firstInverted, secondPattern, secondInverted, start; // by sequence
 };
 
-constexpr PhaseRegisters kPhases[]{
+// As constexpr it would be more at once than clang computes.
+const PhaseRegisters kPhases[]{
     {"V1SPTRFIRST#", "V1INVFIRST#", "V1SPTRSECOND#", "V1INVSECOND#", "V1_5START#"},
     {"V2SPTRFIRST#", "V2INVFIRST#", "V2SPTRSECOND#", "V2INVSECOND#", "V2_6START#"},
     {"V3SPTRFIRST#", "V3INVFIRST#", "V3SPTRSECOND#", "V3INVSECOND#", "V3_7START#"},

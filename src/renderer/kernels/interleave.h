@@ -59,16 +59,13 @@ inline void StoreQuads(Sample* to, V a, V b, V c)
 }
 
 // Element i of what is stored is element from(i) of all arguments in a row.
-template <auto from, class Sample, class V>
+template <auto from, int part = 0, class Sample, class V>
 inline void StoreShuffled(Sample* to, V a, V b, V c)
 {
-    auto store = [&]<int part>(std::integral_constant<int, part>) {
-        Store(to + part * kColumns<Sample>,
-              Shuffle<[](int i) { return from(part * kElements<V> + i); }>(a, b, c));
-    };
-    store(std::integral_constant<int, 0>());
-    store(std::integral_constant<int, 1>());
-    store(std::integral_constant<int, 2>());
+    Store(to + part * kColumns<Sample>,
+          Shuffle<[](int i) { return from(part * kElements<V> + i); }>(a, b, c));
+    if constexpr (part < 2)
+        StoreShuffled<from, part + 1>(to, a, b, c);
 }
 
 // A third of the triples of each group, from the pairs a0 b0 a1 b1 ... of half a group, and from c. The pairs

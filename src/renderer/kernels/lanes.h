@@ -168,9 +168,9 @@ inline V Opaque(V value)
 }
 
 // Multiplying is faster than shifting and adding.
-inline Shorts Times(int16_t factor, Shorts value)
+inline Shorts Times(int factor, Shorts value)
 {
-    return Opaque(Shorts{} + factor) * value;
+    return Opaque(Shorts{} + int16_t(factor)) * value;
 }
 inline Ints Times(int factor, Ints value)
 {
