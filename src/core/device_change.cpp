@@ -9,6 +9,7 @@
 #include "devicedriver/system_drivers.h"
 #include "link/event_record.h"
 #include "link/outage.h"
+#include "platform/system.h"
 
 #include <chrono>
 #include <memory>
@@ -21,6 +22,7 @@ using devicedriver::SystemDrivers;
 namespace {
 
 constexpr uint32_t kMaxAttempts = 5; // to connect a camera again before somebody plugs something
+constexpr uint32_t kPauseMs = 300;   // after the second that fails, and so much more after each other
 
 }
 
@@ -131,6 +133,8 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
         }
         UnlockDevice(entry.ownerHandle);
     }
+    if (result != kSuccess)
+        platform::SleepMs((entry.reattachCount - 1) * kPauseMs); // its link may be unsteady at first
     Guarded(camera_list::RefreshCameraList); // which tells whether the latest arrival is the one in use
     const uint32_t failures = camera_list::ClearEntryFlags(entry, result == kSuccess);
     // Also after a success: the camera may have gone again while its entry said that it was gone.

@@ -12,6 +12,7 @@
 #include <bit>
 #include <functional>
 #include <future>
+#include <optional>
 #include <thread>
 #include <utility>
 
@@ -278,6 +279,19 @@ TEST_P(Unplugged, GoesOnLiveAlthoughItMissesTheFirstStarts)
     });
     EXPECT_NE(images.Take(kLongMs), 0u);
     camera->Answer(request::CaptureState, nullptr);
+}
+
+TEST_P(Unplugged, ComesBackAlthoughItDoesNotAnswerAtFirst)
+{
+    using std::chrono::steady_clock;
+    std::optional<steady_clock::time_point> firstAsked;
+    WhileAway(handle, *camera, [&] {
+        camera->Answer(request::BoardInformation, [&](auto) {
+            firstAsked = firstAsked.value_or(steady_clock::now());
+            return steady_clock::now() < *firstAsked + 300ms ? kStatusIoError : kStatusPending;
+        });
+    });
+    camera->Answer(request::BoardInformation, nullptr);
 }
 
 TEST_P(Unplugged, ComesBackStoppedWhenLiveImagesAreRefused)
