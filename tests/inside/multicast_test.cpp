@@ -123,16 +123,18 @@ TEST(Reassembly, FindsBackIntoStepAfterABufferCameInMidImage)
     EXPECT_EQ(receiver.Delivered(), (Images{"6:6655555", "7", "8"}));
 }
 
-// The application's function may keep all buffers for hours.
-TEST(Reassembly, LeavesManyThatFindNoBufferToTheNextImage)
+// The application's function may keep still for hours, and with it all buffers.
+TEST(Reassembly, LeavesManyLostImagesToTheNextOne)
 {
     constexpr uint32_t kSent = 5000, kMostWaiting = 1000;
-    Receiver receiver(IncompleteFrames::Drop);
-    for (uint32_t image = 1; image <= kSent; ++image)
-        receiver.Send(image);
-    EXPECT_EQ(receiver.Delivered().size(), kMostWaiting);
-    receiver.Send(kSent + 1);
-    EXPECT_EQ(receiver.Delivered().front(), std::to_string(kSent - kMostWaiting) + " lost");
+    for (const CameraStream& stream : {kStream, CameraStream{.width = 128}}) { // no buffer, another format
+        Receiver receiver(IncompleteFrames::Drop);
+        for (uint32_t image = 1; image <= kSent; ++image)
+            receiver.Send(stream.Packets(image));
+        EXPECT_EQ(receiver.Delivered().size(), kMostWaiting);
+        receiver.Send(kSent + 1);
+        EXPECT_EQ(receiver.Delivered().front(), std::to_string(kSent - kMostWaiting) + " lost");
+    }
 }
 
 // A buffer comes in the middle of image 7.

@@ -148,8 +148,7 @@ void CPMCCaptureEngine::DeliverImage(const devicedriver::ImageBufferPtr& buffer,
     }
     if (flags & withoutBuffer) {
         Requeue(buffer);
-        DeliverNotice(info.flags);
-        ++m_handled;
+        ReportLost(info.flags);
         return;
     }
     ImageTrailer trailer = TrailerOf(info, m_handled++);
@@ -187,8 +186,7 @@ void CPMCCaptureEngine::ReportWrongFormat()
     if (!IsRunning())
         return;
     m_quietSince = Clock::now();
-    DeliverNotice(CompletionRecord::Failed | kWrongFormat);
-    ++m_handled;
+    ReportLost(CompletionRecord::Failed | kWrongFormat);
 }
 
 // Told as an event: whoever waits for a single image gets the next one.
@@ -198,9 +196,14 @@ void CPMCCaptureEngine::ReportNoBuffer()
     if (!IsRunning())
         return;
     m_quietSince = Clock::now();
+    ReportLost(CompletionRecord::Failed | CompletionRecord::Event | kNoBuffer);
+}
+
+void CPMCCaptureEngine::ReportLost(uint32_t tag)
+{
     ++m_handled;
     if (ReadyCount() < kMostNotices)
-        DeliverNotice(CompletionRecord::Failed | CompletionRecord::Event | kNoBuffer);
+        DeliverNotice(tag);
     else
         ++m_dropped; // the next image tells their number
 }

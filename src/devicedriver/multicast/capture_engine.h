@@ -63,6 +63,7 @@ private:
     using Clock = std::chrono::steady_clock;
 
     void CountDown();
+    void ReportLost(uint32_t tag);
     void ReportSilence(); // a thread
     Clock::time_point EndOfPatience() const;
 
