@@ -130,10 +130,8 @@ int SetTriggerMode(CDevice& device, uint32_t mode)
     const uint32_t before = device.capture.GetTriggerMode(), ofSensor = device.sensor.settings.triggerMode;
     const int code = Guarded([&] { ApplyTriggerMode(device, mode); });
     // The driver must not wait for triggers that the sensor knows nothing of, nor the other way round.
-    if (code != kSuccess && Guarded([&] { ApplyTriggerMode(device, before); }) != kSuccess) {
+    if (code != kSuccess && Guarded([&] { ApplyTriggerMode(device, before); }) != kSuccess)
         device.sensor.settings.triggerMode = ofSensor;
-        device.RecoverLater();
-    }
     return code;
 }
 
