@@ -402,7 +402,7 @@ void CDevice::RestartLive()
 {
     if (link.board.Is(board::kUsb3KB))
         platform::SleepMs(sensor.Traits().compactBoardRestMs);
-    if (capture.CaptureVideo(0, false) == kSuccess)
+    if (Guarded([this] { Check(capture.CaptureVideo(0, false)); }) == kSuccess)
         return;
     Check(CheckPresence());
     link.Control()->StartLiveLater(); // the camera may have missed it, or is about to go again
