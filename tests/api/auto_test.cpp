@@ -844,6 +844,40 @@ TEST_F(WhiteLevel, ComesBackAfterAMomentOfBrighterLight)
     }
 }
 
+TEST_F(WhiteLevel, KeepsStillUnderALampThatRipples)
+{
+    LookAt(sim::Wall(200, 200, 200));
+    Control(1);
+    ASSERT_TRUE(Rests());
+    for (int image = 0; image < 30; ++image) {
+        const uint8_t light = image % 3 == 0 ? 202 : 198;
+        camera->Pattern(sim::Wall(light, light, light));
+        TakeImages();
+        ASSERT_GT(std::ranges::min(Color()), 235) << "image " << image;
+        ASSERT_LT(std::ranges::min(Color()), 255) << "image " << image;
+    }
+}
+
+// What was too dark or too bright in one light says nothing of another.
+TEST_F(WhiteLevel, EndsAlikeBeforeAChartWhateverTheLightWasBefore)
+{
+    constexpr uint16_t mt9v022 = 19;
+    ChangeCamera(mt9v022);
+    LookAt(sim::Scene);
+    ASSERT_EQ(vy_SetGamma(handle, 160), 0);
+    Control(1);
+    ASSERT_TRUE(Rests());
+    const double exposure = Exposure();
+    for (int light = 90; light <= 250; light += 5) {
+        SCOPED_TRACE(testing::Message() << "after light " << light);
+        camera->Pattern(sim::Wall(light, light, light));
+        EXPECT_TRUE(Rests());
+        camera->Pattern(sim::Scene);
+        EXPECT_TRUE(Rests());
+        EXPECT_NEAR(Exposure(), exposure, 0.1 * exposure);
+    }
+}
+
 TEST_F(WhiteLevel, OnceEndsWhereNoExposureHasTheWantedShare)
 {
     LookAt(sim::Scene);

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -73,29 +72,6 @@ uint64_t PixelsAt(const ValueCounts& counts, uint32_t value, const VY_PEAK_WHITE
     }
 }
 
-// What the exposure must be multiplied with; none when the share of white pixels is right.
-std::optional<double> CorrectionOf(const ValueCounts& counts, const VY_PEAK_WHITE& configuration)
-{
-    const double steps = StepsPerPercent(configuration.granularity);
-    const double target = configuration.target / steps, band = configuration.tolerance / steps; // %
-    const auto share = [&](uint64_t pixels) { return double(pixels) / double(counts.pixels) * 100; };
-
-    const uint32_t top = uint32_t(counts.channels[0].size()) - 1;
-    uint64_t pixels = PixelsAt(counts, top, configuration, true);
-    const double white = share(pixels);
-    if (white > target + band / 2) {
-        const double excess = white - target;
-        return excess < 3 ? 0.99 : excess < 50 ? 0.75 : 0.5;
-    }
-    if (white >= target - band / 2)
-        return std::nullopt;
-    // The value that the wanted share of the pixels reaches becomes white.
-    uint32_t value = top;
-    while (value > 0 && share(pixels) < target)
-        pixels += PixelsAt(counts, --value, configuration, false);
-    return value == 0 ? 2.0 : double(top) / value;
-}
-
 struct ExposureRange // ms
 {
     double minimum = 0, maximum = 0, increment = 0;
@@ -115,48 +91,91 @@ std::optional<ExposureRange> AllowedExposures(CSensorBase& sensor, const VY_PEAK
     return range;
 }
 
-// Often no exposure has the wanted share of white pixels: on an evenly bright wall none or all of them are
-// white. So what was too dark and what was too bright limit the next steps, until these are too small to see.
-// In another light they are wrong, which costs some steps.
-class TriedExposures
+struct Exposure // ms
 {
-public:
-    // Where to go from an exposure that has to be multiplied with the factor. None: it stays, as the next
-    // longer one is too bright.
-    std::optional<double> Next(double exposure, double factor, double increment)
-    {
-        return factor < 1 ? Shorter(exposure, exposure * factor - increment / 2)
-                          : Longer(exposure, exposure * factor + increment / 2, increment);
-    }
+    double present = 0, increment = 0;
+    double gamma = 1; // of the image
 
-private:
-    double Shorter(double exposure, double wanted)
-    {
-        m_tooBright = exposure;
-        if (m_tooDark >= exposure)
-            m_tooDark = 0;
-        return std::max(wanted, m_tooDark);
-    }
-
-    std::optional<double> Longer(double exposure, double wanted, double increment)
-    {
-        constexpr double kVisible = 0.02; // the least change of the exposure that can be seen
-        m_tooDark = exposure;
-        if (m_tooBright - exposure < std::max(kVisible * exposure, 1.5 * increment)) {
-            // A gamma may let the brightness grow with up to the square of the exposure. Where even that
-            // leaves it darker, the light has changed.
-            const double growth = m_tooBright / exposure;
-            if (wanted < exposure * growth * growth * (1 + kVisible))
-                return std::nullopt;
-            m_tooBright = kNone;
-        }
-        const double halfWay = std::sqrt(exposure * m_tooBright) + increment / 2;
-        return std::max(std::min(wanted, halfWay), exposure + increment);
-    }
-
-    static constexpr double kNone = std::numeric_limits<double>::infinity();
-    double m_tooDark = 0, m_tooBright = kNone; // ms
+    // Lets values grow by that much. A gamma below 1 makes them grow faster than the exposure; one above 1
+    // may not apply to raw images.
+    double For(double growth) const { return present * std::pow(growth, std::min(1.0, gamma)); }
 };
+
+struct WhiteShare // of all pixels, in percent
+{
+    const ValueCounts& counts;
+    const VY_PEAK_WHITE& configuration;
+    const uint32_t top = uint32_t(counts.channels[0].size()) - 1;
+    const double steps = StepsPerPercent(configuration.granularity);
+    const double target = configuration.target / steps, band = configuration.tolerance / steps;
+    const double least = target - band / 2, most = target + band / 2;
+
+    double Present() const { return Percent(PixelsAt(counts, top, configuration, true)); }
+
+    // The highest value that enough pixels reach, else 0. Counted as white, they tell how large the share
+    // would be if all of them were.
+    uint32_t ValueReachedBy(auto isEnough, bool asWhite) const
+    {
+        uint32_t value = top;
+        uint64_t pixels = PixelsAt(counts, top, configuration, true);
+        while (value > 0 && !isEnough(Percent(pixels)))
+            pixels += PixelsAt(counts, --value, configuration, asWhite);
+        return value;
+    }
+
+    double Percent(uint64_t pixels) const { return double(pixels) / double(counts.pixels) * 100; }
+};
+
+constexpr double kLargeExcess = 50; // percent of the pixels
+
+double ShorterExposure(const Exposure& exposure, double excess)
+{
+    const double factor = excess < 3 ? 0.99 : excess < kLargeExcess ? 0.75 : 0.5;
+    return exposure.present * factor - exposure.increment / 2;
+}
+
+constexpr double kBelowWhite = 0.97; // of the highest value
+
+// Often no exposure has the wanted share of white pixels: on an evenly bright wall none or all of them are
+// white. Then it ends below white, where neither noise nor a lamp's ripple makes it white. None: it is there.
+std::optional<double> ExposureBelowWhite(const Exposure& exposure, double top, double value)
+{
+    constexpr double kVisible = 0.02; // of the exposure
+    const double longest = exposure.For(kBelowWhite * top / value);
+    const double next = exposure.present + std::max(exposure.increment, kVisible * exposure.present);
+    if (next > longest)
+        return std::nullopt;
+    const double halfWay = std::sqrt(exposure.present * longest); // safe with any tone curve
+    return std::max(halfWay, next + exposure.increment / 4);
+}
+
+// None: the present one is the best. One that was too bright isn't tried again. The picture then still comes
+// near to white by what it shows itself, so little is lost if that was in another light.
+std::optional<double> LongerExposure(const Exposure& exposure, const WhiteShare& share, double tooBright)
+{
+    constexpr double kSame = 0.015; // of the exposure
+    const double top = share.top, next = exposure.present + exposure.increment;
+    const double atLeast = next + exposure.increment / 4;
+
+    // The wanted value becomes white.
+    const uint32_t wanted = share.ValueReachedBy([&](double now) { return now >= share.target; }, false);
+    const double white = wanted == 0 ? 2 * exposure.present : exposure.For(top / wanted);
+    const double better = std::max(white + exposure.increment / 2, atLeast);
+
+    // If all pixels from these values on became white, that would be too many, or most of the picture.
+    const uint32_t tooMany = share.ValueReachedBy([&](double now) { return now > share.most; }, true);
+    const uint32_t nearlyAll =
+        share.ValueReachedBy([&](double now) { return now > share.target + kLargeExcess; }, true);
+    const bool wasTooBright = std::abs(better - tooBright) < std::max(kSame * tooBright, exposure.increment);
+    if (tooMany > 0 && (nearlyAll > kBelowWhite * wanted || (tooMany >= wanted && wasTooBright)))
+        return ExposureBelowWhite(exposure, top, tooMany);
+    if (tooMany >= wanted)
+        return better; // worth a try
+    const double longest = exposure.For(top / (tooMany + 1));
+    if (next > longest)
+        return std::nullopt;
+    return std::min(better, std::max(longest, atLeast));
+}
 
 }
 
@@ -170,7 +189,7 @@ struct AutoImageController::State
     uint32_t evaluation = MeanLevel;
     uint32_t images = 0; // left out since the last one that counted
     VY_PEAK_WHITE configuration = GetDefaultConfiguration();
-    TriedExposures tried;
+    double judged = 0, tooBright = 0; // the last exposures that were, ms
     std::function<void()> finished;
 };
 
@@ -198,15 +217,24 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
     const std::optional<ExposureRange> range = AllowedExposures(sensor, s.configuration);
     if (counts.pixels == 0 || !range)
         return;
+    const Exposure present{sensor.GetCurrentExposure(), range->increment, s.device.GetGamma()};
+    const WhiteShare share{counts, s.configuration};
+    const double white = share.Present();
+    const bool isNew = std::exchange(s.judged, present.present) != present.present;
     std::optional<double> exposure;
-    if (const std::optional<double> factor = CorrectionOf(counts, s.configuration))
-        exposure = s.tried.Next(sensor.GetCurrentExposure(), *factor, range->increment);
+    if (white > share.most) {
+        s.tooBright = present.present;
+        exposure = ShorterExposure(present, white - share.target);
+    } else if (white < share.least) {
+        exposure = LongerExposure(present, share, s.tooBright);
+    }
     if (exposure) {
         lock.unlock(); // nobody waits for the sensor
         sensor.ApplyExposureAndTrigger(range->Limited(*exposure), 0);
         return;
     }
-    if (s.once == 0)
+    const bool mayBeOutdated = white < share.least && isNew; // taken before the exposure changed
+    if (s.once == 0 || mayBeOutdated)
         return;
     s.once = s.mode = 0;
     const auto finished = s.finished;
@@ -225,7 +253,6 @@ void AutoImageController::SetMode(uint32_t mode)
 {
     std::lock_guard lock(m_state->mutex);
     m_state->mode = mode;
-    m_state->tried = {};
 }
 
 uint32_t AutoImageController::GetSubMode() const
@@ -301,7 +328,6 @@ int AutoImageController::SetConfiguration(VY_PEAK_WHITE wanted)
     if (wanted.version != kVersion || !IsValid(wanted, s.configuration, s.device.sensor.geometry.image))
         return kInvalidParameter;
     s.configuration = wanted;
-    s.tried = {};
     s.images = wanted.skip_frames; // the next image counts
     return kSuccess;
 }
