@@ -783,9 +783,10 @@ struct WhiteLevel : Automatic
         ASSERT_EQ(vy_SetFrameRate(handle, 2, nullptr), 0); // leaves room for white
     }
 
-    void Control(uint32_t mode) // 1 on, 2 once
+    static constexpr VY_PEAK_WHITE kUsual{.version = 1, .tolerance = 1, .target = 5, .channel = 7};
+
+    void Control(uint32_t mode, const VY_PEAK_WHITE& configuration = kUsual) // 1 on, 2 once
     {
-        const VY_PEAK_WHITE configuration{.version = 1, .tolerance = 1, .target = 5, .channel = 7};
         const auto tell = [&](auto... what) { ASSERT_EQ(CameraTest::Tell(vy_AutoParameter, what...), 0); };
         tell(VY_AUTO_PARAMETER_SET_PEAK_WHITE_CONFIG, configuration);
         tell(VY_AUTO_PARAMETER_SET_PEAK_WHITE, mode);
@@ -826,6 +827,31 @@ TEST_F(WhiteLevel, RestsJustBelowWhiteOnAnEvenWall)
         }
         EXPECT_TRUE(OnceEnds()) << "gamma " << gamma;
     }
+}
+
+// Once the other colours are white, the darkest one grows faster than the exposure.
+TEST_F(WhiteLevel, RestsOnAColoredWallWhenItsDarkestColorCounts)
+{
+    LookAt(sim::Wall(200, 120, 60));
+    Expose(10);
+    VY_PEAK_WHITE blue = kUsual;
+    blue.channel = 4;
+    Control(1, blue);
+    EXPECT_TRUE(Rests());
+    EXPECT_GT(Color()[0], 235);
+    EXPECT_LT(Color()[0], 255);
+}
+
+TEST_F(WhiteLevel, KeepsToNewLimitsAlsoWhereItRests)
+{
+    LookAt(sim::Wall(120, 120, 120));
+    Control(1);
+    ASSERT_TRUE(Rests());
+    VY_PEAK_WHITE limited = kUsual;
+    limited.exposure_max = Exposure() / 2;
+    Control(1, limited);
+    TakeImages();
+    EXPECT_NEAR(Exposure(), limited.exposure_max, 0.1);
 }
 
 TEST_F(WhiteLevel, ComesBackAfterAMomentOfBrighterLight)

@@ -77,6 +77,7 @@ struct ExposureRange // ms
     double minimum = 0, maximum = 0, increment = 0;
 
     double Limited(double exposure) const { return std::max(minimum, std::min(exposure, maximum)); }
+    bool Allows(double exposure) const { return std::abs(Limited(exposure) - exposure) <= increment; }
 };
 
 std::optional<ExposureRange> AllowedExposures(CSensorBase& sensor, const VY_PEAK_WHITE& configuration)
@@ -91,14 +92,32 @@ std::optional<ExposureRange> AllowedExposures(CSensorBase& sensor, const VY_PEAK
     return range;
 }
 
+constexpr double kVisible = 0.02; // of an exposure: smaller steps can't be seen
+
 struct Exposure // ms
 {
     double present = 0, increment = 0;
-    double gamma = 1; // of the image
+    double gamma = 1;     // of the image
+    double tooBright = 0; // the last one that was, perhaps in another light
 
     // Lets values grow by that much. A gamma below 1 makes them grow faster than the exposure; one above 1
     // may not apply to raw images.
     double For(double growth) const { return present * std::pow(growth, std::min(1.0, gamma)); }
+
+    double Next() const { return present + 1.25 * increment; } // is not rounded back to the present one
+    double NextVisible() const { return std::max(Next(), (1 + kVisible) * present); }
+
+    // Less far if that was too bright: dark colours can grow faster than the exposure.
+    double HalfWayTo(double longer) const
+    {
+        const double limit = tooBright > present ? std::min(longer, tooBright) : longer;
+        return std::max(std::sqrt(present * limit), NextVisible());
+    }
+
+    bool WasTooBright(double exposure) const
+    {
+        return std::abs(exposure - tooBright) < std::max(kVisible * tooBright, increment);
+    }
 };
 
 struct WhiteShare // of all pixels, in percent
@@ -140,41 +159,34 @@ constexpr double kBelowWhite = 0.97; // of the highest value
 // white. Then it ends below white, where neither noise nor a lamp's ripple makes it white. None: it is there.
 std::optional<double> ExposureBelowWhite(const Exposure& exposure, double top, double value)
 {
-    constexpr double kVisible = 0.02; // of the exposure
     const double longest = exposure.For(kBelowWhite * top / value);
-    const double next = exposure.present + std::max(exposure.increment, kVisible * exposure.present);
-    if (next > longest)
+    if (exposure.NextVisible() > longest)
         return std::nullopt;
-    const double halfWay = std::sqrt(exposure.present * longest); // safe with any tone curve
-    return std::max(halfWay, next + exposure.increment / 4);
+    return exposure.HalfWayTo(longest); // safe with any tone curve
 }
 
 // None: the present one is the best. One that was too bright isn't tried again. The picture then still comes
 // near to white by what it shows itself, so little is lost if that was in another light.
-std::optional<double> LongerExposure(const Exposure& exposure, const WhiteShare& share, double tooBright)
+std::optional<double> LongerExposure(const Exposure& exposure, const WhiteShare& share)
 {
-    constexpr double kSame = 0.015; // of the exposure
-    const double top = share.top, next = exposure.present + exposure.increment;
-    const double atLeast = next + exposure.increment / 4;
+    const double top = share.top;
 
-    // The wanted value becomes white.
+    // The wanted value becomes white. Of a black picture nothing is known but that it may be twice as long.
     const uint32_t wanted = share.ValueReachedBy([&](double now) { return now >= share.target; }, false);
-    const double white = wanted == 0 ? 2 * exposure.present : exposure.For(top / wanted);
-    const double better = std::max(white + exposure.increment / 2, atLeast);
+    const double white = wanted == 0 ? exposure.HalfWayTo(4 * exposure.present) : exposure.For(top / wanted);
+    const double better = std::max(white + exposure.increment / 2, exposure.Next());
 
     // If all pixels from these values on became white, that would be too many, or most of the picture.
     const uint32_t tooMany = share.ValueReachedBy([&](double now) { return now > share.most; }, true);
     const uint32_t nearlyAll =
         share.ValueReachedBy([&](double now) { return now > share.target + kLargeExcess; }, true);
-    const bool wasTooBright = std::abs(better - tooBright) < std::max(kSame * tooBright, exposure.increment);
-    if (tooMany > 0 && (nearlyAll > kBelowWhite * wanted || (tooMany >= wanted && wasTooBright)))
+    const bool isEven = nearlyAll > kBelowWhite * wanted;
+    if (tooMany > 0 && (isEven || (tooMany >= wanted && exposure.WasTooBright(better))))
         return ExposureBelowWhite(exposure, top, tooMany);
-    if (tooMany >= wanted)
-        return better; // worth a try
-    const double longest = exposure.For(top / (tooMany + 1));
-    if (next > longest)
+    const bool nextIsTooBright = exposure.present + exposure.increment > exposure.For(top / (tooMany + 1));
+    if (tooMany < wanted && nextIsTooBright)
         return std::nullopt;
-    return std::min(better, std::max(longest, atLeast));
+    return better;
 }
 
 }
@@ -217,7 +229,7 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
     const std::optional<ExposureRange> range = AllowedExposures(sensor, s.configuration);
     if (counts.pixels == 0 || !range)
         return;
-    const Exposure present{sensor.GetCurrentExposure(), range->increment, s.device.GetGamma()};
+    const Exposure present{sensor.GetCurrentExposure(), range->increment, s.device.GetGamma(), s.tooBright};
     const WhiteShare share{counts, s.configuration};
     const double white = share.Present();
     const bool isNew = std::exchange(s.judged, present.present) != present.present;
@@ -226,7 +238,9 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
         s.tooBright = present.present;
         exposure = ShorterExposure(present, white - share.target);
     } else if (white < share.least) {
-        exposure = LongerExposure(present, share, s.tooBright);
+        exposure = LongerExposure(present, share);
+        if (!exposure && !range->Allows(present.present)) // the limits are new
+            exposure = present.present;
     }
     if (exposure) {
         lock.unlock(); // nobody waits for the sensor
