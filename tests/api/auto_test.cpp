@@ -567,7 +567,7 @@ TEST_F(Automatic, OnlyAChangeLeavesTheImagesOutThatWait)
         }
         return images;
     };
-    ASSERT_TRUE(Eventually([&] { return camera->Delivered() > before + kWaiting; }));
+    ASSERT_TRUE(Eventually([&] { return camera->Delivered() > before + kSkipped + 1 + kWaiting; }));
     EXPECT_EQ(imagesToNextChange(), kSkipped + 1);
     EXPECT_GE(imagesToNextChange(), kSkipped + 1 + kWaiting) << "they show the exposure before";
 }
