@@ -229,7 +229,7 @@ bool MarkOutOfUse(const CDevice* device)
 {
     StoreLock lock;
     camera_list_entry* found = GetCameraListStore(lock).FindDevice(device);
-    if (!found || !found->removed)
+    if (!found || !found->removed || found->outOfUse)
         return false;
     found->outOfUse = true;
     return true;

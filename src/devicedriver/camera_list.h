@@ -85,7 +85,7 @@ void ForgetDevice(const CDevice* device);
 std::vector<camera_list_entry> FindGoneCameras();
 std::vector<camera_list_entry> FindReattachableCameras();
 
-bool MarkOutOfUse(const CDevice* device); // false: its camera hasn't gone
+bool MarkOutOfUse(const CDevice* device); // false: its camera hasn't gone, or it is already
 
 // The work on an entry has ended; all: its device object is connected again. Answers how many attempts have
 // failed since the camera was last plugged in.

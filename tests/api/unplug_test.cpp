@@ -294,6 +294,35 @@ TEST_P(Unplugged, ComesBackAlthoughItDoesNotAnswerAtFirst)
     camera->Answer(request::BoardInformation, nullptr);
 }
 
+// The library pauses before it tries once more to connect a camera, which the application may open meanwhile.
+TEST_P(Unplugged, OpenedAnewWhileItWasToBeConnectedIsRemovedOnce)
+{
+    std::atomic<int> asked = 0;
+    camera->Unplug();
+    camera->Answer(request::BoardInformation, [&](auto) {
+        ++asked;
+        return kStatusIoError;
+    });
+    camera->Replug();
+    constexpr int kAttempts = 4;
+    ASSERT_TRUE(Eventually([&] { return asked >= kAttempts; }));
+    ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+    camera->Answer(request::BoardInformation, nullptr);
+    OpenFirst();
+    PrepareSmallImages();
+
+    RegisteredEvent removed(handle, VY_EV_REMOVED);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    camera->Answer(request::CaptureTiming, [&](auto) {
+        camera->Unplug();
+        std::this_thread::sleep_for(1s); // until that pause is over
+        return kStatusIoError;
+    });
+    vy_SetImagePos(handle, 64, 64);
+    EXPECT_EQ(removed.TakeAll(1), 1u);
+    camera->Answer(request::CaptureTiming, nullptr);
+}
+
 TEST_P(Unplugged, ComesBackStoppedWhenLiveImagesAreRefused)
 {
     RegisteredEvent failed(handle, VY_EV_FAILED);
