@@ -5,7 +5,11 @@
 #include <stdio.h>
 #include <time.h>
 
-enum { MEMORIES = 4, MOST_TRIES = 100 };
+enum
+{
+    MEMORIES = 4,
+    MOST_TRIES = 100
+};
 
 static double seconds(void)
 {
