@@ -157,6 +157,7 @@ std::unique_ptr<CMemoryElement> ConvertForFile(const ImageMemoryDescriptor& memo
 {
     auto lineFrom = [&](int32_t line) { return memory.address + size_t(line) * memory.pitch; };
     if (memory.pixelFormat == kUyvyFormat || memory.pixelFormat == kCbYCrYFormat) {
+        Require(memory.BytesPerPixel() >= 2, kNotSupported);
         auto copy = MakeCopy(memory, kNoFormat);
         for (int32_t line = 0; line < memory.height; ++line)
             ConvertYuvLine(lineFrom(line), LineOf(*copy, line), memory.pixelFormat == kCbYCrYFormat);

@@ -456,6 +456,26 @@ TEST_F(CapturedFiles, YuvImagesKeepTheirLastColumn)
     }
 }
 
+// Half as wide as a memory with one byte for a pixel, an image with two also fits into it.
+TEST_F(CapturedFiles, YuvImagesNeedAtLeastTwoBytesForAPixel)
+{
+    camera->Pattern(sim::Ramp);
+    Captured(VY_CM_UYVY_PACKED, 16);
+    const std::vector<uint8_t> picture = Bytes(ThroughFile(VY_FILE_PNG, 24));
+    Captured(VY_CM_UYVY_PACKED, 32);
+    EXPECT_EQ(Bytes(ThroughFile(VY_FILE_PNG, 24)), picture);
+
+    width *= 2;
+    height *= 2;
+    Active(8);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    for (const int32_t type : {VY_FILE_BMP, VY_FILE_JPEG, VY_FILE_PNG, VY_FILE_RAW}) {
+        std::ofstream(File("image")) << "old";
+        EXPECT_EQ(vy_SaveImageEx(handle, File("image").c_str(), type, 0), VY_ERROR_NOT_SUPPORTED) << type;
+        EXPECT_EQ(std::filesystem::file_size(File("image")), 3u) << type;
+    }
+}
+
 TEST_F(CapturedFiles, RawFilesHaveTheHeaderThatTheManualTells)
 {
     const Memory memory = Captured(VY_CM_MONO8, 8);
