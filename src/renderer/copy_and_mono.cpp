@@ -181,7 +181,7 @@ void FillSixteenBits(const ConversionRequest& request)
     ForEachLine(request, [&](int y) {
         auto* const line = TargetLine<uint16_t>(request, y, request.target.pitch);
         std::transform(line, line + request.width(), line,
-                       [](uint16_t sample) { return uint16_t(sample << 4 | sample >> 4); });
+                       [](uint16_t sample) { return uint16_t(sample << 4 | sample >> 8); });
     });
 }
 

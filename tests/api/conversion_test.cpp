@@ -245,7 +245,7 @@ TEST_F(AnyColorCamera, FillsSixteenBitsOfGreyLikeAGreyOne)
             ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, effect != 0, 0), 0);
             camera->Pattern(sim::Flat(255, 255, 255));
             const Memory memory = CaptureAs(VY_CM_MONO16);
-            EXPECT_EQ(memory.At(100, 60), 65535u);
+            EXPECT_EQ(memory.At(100, 60), 65295u) << "of 4080 in 12 bits";
             camera->Pattern(sim::Flat(64, 64, 64));
             NextColor(memory);
             EXPECT_NEAR(memory.At(100, 60), 64 * 257, 64);
@@ -254,6 +254,29 @@ TEST_F(AnyColorCamera, FillsSixteenBitsOfGreyLikeAGreyOne)
             EXPECT_NEAR(memory.At(100, 60), 32768, 128);
             ASSERT_EQ(vy_SetGamma(handle, 100), 0);
         }
+        Close();
+    }
+}
+
+TEST_F(AnyColorCamera, KeepsTheOrderOfAllGreysInSixteenBits)
+{
+    for (const uint16_t sensor : {551, 550}) {
+        Open(world.Plug({.sensorId = sensor})); // large enough for a ramp of 12 bits
+        camera->Pattern(sim::Ramp);
+        const Memory twelve = CaptureAs(VY_CM_MONO12), sixteen = CaptureAs(VY_CM_MONO16);
+        std::vector<std::pair<uint32_t, uint32_t>> greys;
+        for (int32_t y = 0; y < height; ++y)
+            for (int32_t x = 0; x < width; ++x)
+                greys.emplace_back(twelve.At(x, y), sixteen.At(x, y));
+        std::ranges::sort(greys);
+        const auto lost = std::ranges::adjacent_find(greys, [](const auto& darker, const auto& brighter) {
+            return darker.first < brighter.first && darker.second >= brighter.second;
+        });
+        if (lost != greys.end())
+            ADD_FAILURE() << "sensor " << sensor << ": " << lost[0].first << " is " << lost[0].second << ", "
+                          << lost[1].first << " is " << lost[1].second;
+        EXPECT_LT(greys.front().second, 100u);
+        EXPECT_GT(greys.back().second, 65400u);
         Close();
     }
 }

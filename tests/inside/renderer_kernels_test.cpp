@@ -206,7 +206,7 @@ private:
             return sum(m_tables.luma12, 1225, 2404, 467) >> 12;
         case Output::Y16: {
             const int wide = sum(m_tables.luma12, 1225, 2404, 467);
-            return wide >> 8 | wide >> 16;
+            return (wide >> 8) + (wide >> 20);
         }
         default:
             return (m_case.colorStep ? StraightLuma(color) : sum(m_tables.luma8, 76, 151, 29)) >> 8;
@@ -662,7 +662,7 @@ TEST(RendererFigures, GreyOfFlatImages)
     EXPECT_EQ(dark.Line(2), Middle(28, 2, 25, 9, 8));
     EXPECT_DOUBLE_EQ(dark.means.overall, 62.0 / 112);
     middle.Convert("sse2", Output::Y16, Demosaic::Gradient);
-    EXPECT_EQ(middle.Line(0), Middle(28, 2, 25, 1606, 1599));
+    EXPECT_EQ(middle.Line(0), Middle(28, 2, 25, 1600, 1599));
     white.Convert("sse2", Output::Y16, Demosaic::Gradient);
     EXPECT_EQ(white.Line(0), std::vector(28, 65535));
 

@@ -86,9 +86,10 @@ struct GreyPixels : LinePair<GreyLine<SampleOf<bits>>>
     }
 #endif
 
+    // 16 bits also keep the sum's fraction, so the upper bits that fill them up are added.
     static auto Scaled(auto sum)
     {
-        return outputBits == 16 ? sum >> 8 | sum >> 16 : sum >> bits;
+        return outputBits == 16 ? (sum >> 8) + (sum >> 20) : sum >> bits;
     }
 
     static ChannelMeans Means(const Totals& totals, double pixels)
