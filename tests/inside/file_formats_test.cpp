@@ -26,7 +26,7 @@ struct Picture
     {
         auto* words = reinterpret_cast<uint16_t*>(bytes.data());
         for (size_t i = 0; i < bytes.size() / 2; ++i)
-            words[i] = uint16_t((i * 77) & ((1u << significant) - 1));
+            words[i] = uint16_t((i * 7919) & ((1u << significant) - 1));
     }
 
     Bytes bytes;
@@ -81,7 +81,8 @@ TEST(ImageFormatFiles, DeepPicturesComeBackWithTheirOwnBits)
         int32_t bits;
         uint32_t pixelFormat;
         int significant;
-    } rows[] = {{16, 21, 10}, {16, 22, 10}, {48, 23, 10}, {48, 24, 10}};
+    } rows[] = {{16, 21, 10}, {16, 22, 10}, {48, 23, 10}, {48, 24, 10}, {16, 11, 12}, {16, 12, 12},
+                {48, 16, 12}, {48, 17, 12}, {64, 18, 12}, {64, 19, 12}, {16, 14, 16}, {16, 15, 16}};
     for (const auto& row : rows) {
         Picture picture(9, 5, row.bits, row.pixelFormat), loaded(9, 5, row.bits, row.pixelFormat);
         picture.PaintWords(row.significant);
