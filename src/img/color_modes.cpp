@@ -303,8 +303,7 @@ void CColormodeInf::InitColorModeTable(uint64_t cameraTypes, uint8_t colorKind, 
         const Converters converters = rule(camera);
         CColmodeInfEl& mode = modes[row.colorMode];
         mode = {converters.standard, converters.standard, converters.supported};
-        const bool isConverted = row.colorMode == 7 || row.colorMode == 13 || row.colorMode == 14; // always
-        if (!isConverted && delivers(row.colorMode))
+        if (delivers(row.colorMode))
             mode.supportedConverters |= VY_CONVERTER_CAMERA;
     }
     const std::lock_guard lock(m_mutex);

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Pixel types of PixelTypeTable, as bits.
+// Pixel types, as bits: img/pixel_type_table.h has them all.
 constexpr uint64_t kMono8 = 1, kBayerRG8 = 1 << 8, kBayerRG12 = 1 << 16, kYuv422 = 1 << 30,
                    kJpeg = uint64_t(1) << 38;
 
