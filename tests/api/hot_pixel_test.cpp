@@ -134,6 +134,22 @@ TEST_F(HotPixels, AdaptiveSettingsHaveRanges)
     EXPECT_EQ(value, 5u);
 }
 
+TEST_F(HotPixels, ClustersAreRepairedInEveryImage)
+{
+    const Memory memory = PrepareSmallImages();
+    camera->HotPixels({{170, 82}, {171, 82}});
+    ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 1u), 0);
+    for (const uint32_t mode : {2, 3, 5}) { // which look for them once, or in every image
+        ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE_MODE, mode), 0);
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_DETECT_CLUSTERS, nullptr, 0), 0);
+        for (int image = 1; image <= 3; ++image) {
+            ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+            EXPECT_EQ(memory.At(170, 82), 100u) << "mode " << mode << ", image " << image;
+            EXPECT_EQ(memory.At(171, 82), 100u) << "mode " << mode << ", image " << image;
+        }
+    }
+}
+
 TEST_F(HotPixels, FixedPatternIsCalibratedOnlyWhereTheSensorCan)
 {
     camera->ForgetRequests();
