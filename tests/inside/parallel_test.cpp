@@ -116,14 +116,15 @@ TEST_F(SharedLoop, EndsWithAnExceptionOnceAllWorkersHaveLeft)
 
 TEST_F(SharedLoop, MayHaveLoopsInItsTurns)
 {
-    std::atomic<int> calls = 0;
+    std::atomic<int> loops = 0, calls = 0;
     Run(0, 20, 1, [&](int64_t) {
+        ++loops;
         platform::ForEachTurn(0, 20, 1, true, [&](int64_t) {
             std::this_thread::sleep_for(std::chrono::microseconds(100));
             ++calls;
         });
     });
-    EXPECT_EQ(calls % 400, 0);
+    EXPECT_EQ(calls, 20 * loops);
 }
 
 // The first `count` of the processors.
