@@ -267,6 +267,8 @@ NtStatus CameraState::Answer(uint32_t code, Buffer buffer, Capture& capture, Rem
         capture.ApplyTiming(Load<CaptureTimingRecord>(buffer, 0));
         return kStatusSuccess;
     case request::IoBlock:
+        pins.SetFlash(Load<CaptureIoBlock>(buffer, 0));
+        return kStatusSuccess;
     case request::LinkState:
     case request::EventConfiguration:
         return kStatusSuccess;

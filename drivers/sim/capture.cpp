@@ -231,6 +231,7 @@ void Capture::Expose(Lock& lock)
     m_quietSince = Clock::now();
     if (wishes.silent)
         return;
+    m_camera.pins.Flash(TriggerKind(m_config) != 0);
     if (m_pending > 0)
         --m_pending;
     if (wishes.failure) {

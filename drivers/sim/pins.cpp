@@ -1,5 +1,7 @@
 #include "drivers/sim/pins.h"
 
+#include <vyra/vyra.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -35,6 +37,7 @@ void Pins::PowerUp()
 {
     const std::lock_guard lock(m_mutex);
     m_levels = m_outputs = 0;
+    m_flash = {};
 }
 
 bool Pins::Answer(uint16_t number, std::span<uint8_t> message)
@@ -70,7 +73,27 @@ uint32_t Pins::Read(uint8_t selector, uint8_t mask) const
 {
     if (selector == kNewLed)
         return m_led;
-    return selector == 0 && mask == kLed ? uint32_t{m_led} << 31 : m_levels;
+    if (selector == 0)
+        return mask == kLed ? uint32_t{m_led} << 31 : IsFlashOutputHigh();
+    const uint32_t flashing = m_flash.ioModeExtension & m_outputs;
+    return (m_levels & ~flashing) | (IsFlashOutputHigh() ? flashing : 0);
+}
+
+bool Pins::IsFlashOutputHigh() const
+{
+    const bool flashes = Clock::now() < m_flashEnd;
+    switch (FlashMode()) {
+    case VY_FLASH_HIGH:
+        return true;
+    case VY_FLASH_TRIGGERED_HIGH:
+    case VY_FLASH_LIVE_HIGH:
+        return flashes;
+    case VY_FLASH_TRIGGERED_LOW:
+    case VY_FLASH_LIVE_LOW:
+        return !flashes;
+    default:
+        return false;
+    }
 }
 
 void Pins::Write(std::span<const uint8_t> message)
@@ -82,6 +105,21 @@ void Pins::Write(std::span<const uint8_t> message)
         m_led = mask & 1;
     else if (mask == kLed)
         m_led = selector == kToggle ? !m_led : (value & kLed) != 0;
+}
+
+void Pins::SetFlash(const CaptureIoBlock& io)
+{
+    const std::lock_guard lock(m_mutex);
+    m_flash = io;
+}
+
+// Without its delay.
+void Pins::Flash(bool triggered)
+{
+    const std::lock_guard lock(m_mutex);
+    const uint32_t mode = FlashMode();
+    if (triggered == (mode == VY_FLASH_TRIGGERED_HIGH || mode == VY_FLASH_TRIGGERED_LOW))
+        m_flashEnd = Clock::now() + std::chrono::microseconds(m_flash.flashDuration);
 }
 
 void Pins::CountTrigger()

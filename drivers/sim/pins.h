@@ -1,6 +1,10 @@
-// The pins, the LED and the trigger counter of a simulated camera, as its processor serves them.
+// The pins, the flash output, the LED and the trigger counter of a simulated camera, as its processor serves
+// them.
 #pragma once
 
+#include "devicedriver/requests.h"
+
+#include <chrono>
 #include <cstdint>
 #include <mutex>
 #include <span>
@@ -16,16 +20,24 @@ public:
     void PowerUp();                                           // all are inputs
     bool Answer(uint16_t number, std::span<uint8_t> message); // false: not one of these messages
     void CountTrigger();
+    void SetFlash(const CaptureIoBlock& io);
+    void Flash(bool triggered); // with an image
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     uint32_t Read(uint8_t selector, uint8_t mask) const;
     void Write(std::span<const uint8_t> message);
+    uint32_t FlashMode() const { return m_flash.ioMode >> 16 & 7; } // VY_FLASH_...
+    bool IsFlashOutputHigh() const;
 
     const uint8_t m_all;
     std::mutex m_mutex;
     uint8_t m_levels = 0, m_outputs = 0;
     bool m_led = true;
     uint32_t m_triggers = 0;
+    CaptureIoBlock m_flash{};
+    Clock::time_point m_flashEnd;
 };
 
 }

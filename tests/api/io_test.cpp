@@ -1,5 +1,6 @@
 // Pins, flash, pulse-width output, LED and power profiles.
 #include "tests/api/camera_fixture.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -67,13 +68,38 @@ TEST_F(Io, FlashFollowsTriggerOrLiveImages)
     EXPECT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, 1015u), VY_ERROR_PARAMETER);
 }
 
+constexpr int32_t kLongFlashUs = 4'000'000; // lasts until the next one while images come
+
+TEST_F(Io, APinFollowsTheFlashUntilItGetsAnotherUse)
+{
+    const auto use = [&](uint32_t gpio, uint32_t config, uint32_t level) {
+        return Tell(vy_IO, VY_IO_SET_GPIO, VY_GPIO{gpio, 0, config, level, {}});
+    };
+    PrepareSmallImages();
+    ASSERT_EQ(vy_SetFlashDelay(handle, 0, kLongFlashUs), 0);
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_HIGH), 0);
+    ASSERT_EQ(use(1, VY_GPIO_OUTPUT, 1), 0);
+    ASSERT_EQ(use(2, VY_GPIO_FLASH, 0), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 1u);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 3u);
+    ASSERT_EQ(use(2, VY_GPIO_OUTPUT, 0), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 1u);
+}
+
 TEST_F(Io, PinsFlashOnWhenLiveImagesGetATrigger)
 {
     PrepareSmallImages();
+    ASSERT_EQ(vy_SetFlashDelay(handle, 0, kLongFlashUs), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_DIRECTION, 1u), 0);
     ASSERT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_GPIO_1 | VY_FLASH_LIVE_HIGH}), 0);
     ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
     EXPECT_EQ(Ask(vy_IO, VY_IO_GET_FLASH_MODE), uint32_t{VY_FLASH_GPIO_1 | VY_FLASH_TRIGGERED_HIGH});
+    EXPECT_TRUE(Eventually([&] {
+        camera->Trigger();
+        return Ask(vy_IO, VY_IO_GET) == 1;
+    }));
 }
 
 TEST_F(Io, FlashHasDelayAndDuration)
