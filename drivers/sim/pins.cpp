@@ -1,5 +1,7 @@
 #include "drivers/sim/pins.h"
 
+#include "drivers/sim/bytes.h"
+
 #include <vyra/vyra.h>
 
 #include <algorithm>
@@ -16,10 +18,11 @@ enum Number : uint16_t
     ResetCounter = 0x1140,
     ReadDirections = 0x2E40,
     WriteDirections = 0x2F40,
+    WritePulses = 0x3440,
 };
 
 constexpr uint8_t kPins = 8, kNewLed = 5, kToggle = 16, kLed = 0x80; // selectors, and the LED's bit
-constexpr size_t kLongest = 10;
+constexpr size_t kLongest = 22;
 
 constexpr uint16_t kWithFourPins[]{87, 516, 517, 548, 549};
 
@@ -38,6 +41,7 @@ void Pins::PowerUp()
     const std::lock_guard lock(m_mutex);
     m_levels = m_outputs = 0;
     m_flash = {};
+    m_pulses = {};
 }
 
 bool Pins::Answer(uint16_t number, std::span<uint8_t> message)
@@ -58,6 +62,9 @@ bool Pins::Answer(uint16_t number, std::span<uint8_t> message)
     case WriteDirections:
         m_outputs = message[3] & m_all;
         return true;
+    case WritePulses:
+        m_pulses = {Load<uint32_t>(message, 6), Load<uint32_t>(message, 10), Load<uint32_t>(message, 18)};
+        return true;
     case ReadCounter:
         Put(message, 6, m_triggers);
         return true;
@@ -75,12 +82,21 @@ uint32_t Pins::Read(uint8_t selector, uint8_t mask) const
         return m_led;
     if (selector == 0)
         return mask == kLed ? uint32_t{m_led} << 31 : IsFlashOutputHigh();
-    const uint32_t flashing = m_flash.ioModeExtension & m_outputs;
-    return (m_levels & ~flashing) | (IsFlashOutputHigh() ? flashing : 0);
+    const uint32_t flashing = m_flash.ioModeExtension & m_outputs, pulsing = m_pulses.outputs & m_outputs;
+    return (m_levels & ~flashing & ~pulsing) | (IsFlashOutputHigh() ? flashing : 0) |
+           (IsPulseHigh() ? pulsing : 0);
+}
+
+bool Pins::IsPulseHigh() const
+{
+    constexpr std::chrono::nanoseconds tick{50}; // of USB cameras
+    return Clock::now().time_since_epoch() / tick % std::max(m_pulses.period, 1u) < m_pulses.high;
 }
 
 bool Pins::IsFlashOutputHigh() const
 {
+    if (m_pulses.outputs & Pulses::kFlashOutput)
+        return IsPulseHigh();
     const bool flashes = Clock::now() < m_flashEnd;
     switch (FlashMode()) {
     case VY_FLASH_HIGH:

@@ -1,5 +1,6 @@
 // Pins, flash, pulse-width output, LED and power profiles.
 #include "tests/api/camera_fixture.h"
+#include "tests/api/registered_event.h"
 #include "tests/eventually.h"
 
 namespace {
@@ -7,6 +8,11 @@ namespace {
 struct Io : CameraTest
 {
     void SetUp() override { Open(world.Plug({.sensorId = 550})); }
+
+    int32_t Use(uint32_t gpio, uint32_t config, uint32_t level)
+    {
+        return Tell(vy_IO, VY_IO_SET_GPIO, VY_GPIO{gpio, 0, config, level, {}});
+    }
 };
 
 TEST_F(Io, PinsAreInputsOrOutputs)
@@ -72,18 +78,15 @@ constexpr int32_t kLongFlashUs = 4'000'000; // lasts until the next one while im
 
 TEST_F(Io, APinFollowsTheFlashUntilItGetsAnotherUse)
 {
-    const auto use = [&](uint32_t gpio, uint32_t config, uint32_t level) {
-        return Tell(vy_IO, VY_IO_SET_GPIO, VY_GPIO{gpio, 0, config, level, {}});
-    };
     PrepareSmallImages();
     ASSERT_EQ(vy_SetFlashDelay(handle, 0, kLongFlashUs), 0);
     ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_LIVE_HIGH), 0);
-    ASSERT_EQ(use(1, VY_GPIO_OUTPUT, 1), 0);
-    ASSERT_EQ(use(2, VY_GPIO_FLASH, 0), 0);
+    ASSERT_EQ(Use(1, VY_GPIO_OUTPUT, 1), 0);
+    ASSERT_EQ(Use(2, VY_GPIO_FLASH, 0), 0);
     EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 1u);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
     EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 3u);
-    ASSERT_EQ(use(2, VY_GPIO_OUTPUT, 0), 0);
+    ASSERT_EQ(Use(2, VY_GPIO_OUTPUT, 0), 0);
     EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 1u);
 }
 
@@ -148,6 +151,53 @@ TEST_F(Io, PulseWidthGoesToPins)
     EXPECT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 2u), 0);
     EXPECT_EQ(Ask(vy_IO, VY_IO_GET_PWM_GPIOS), 2u);
     EXPECT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 4u), VY_ERROR_PARAMETER);
+}
+
+// They are steadily high until they get a frequency.
+TEST_F(Io, PulsesComeOutWhereTheyAreWantedAlone)
+{
+    constexpr uint32_t kFlashOutput = 0x8000;
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_HIGH), 0);
+    ASSERT_EQ(Use(1, VY_GPIO_FLASH, 0), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 1u);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, kFlashOutput | 2u), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 2u);
+
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_OFF), 0);
+    ASSERT_EQ(Use(2, VY_GPIO_OUTPUT, 0), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 0u);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_RAW), 1u) << "the flash output has lost them";
+    ASSERT_EQ(Use(1, VY_GPIO_PWM, 1), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 1u);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 0u), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 0u);
+}
+
+TEST_F(Io, PinsFlashAndPulseOnAfterAReplug)
+{
+    constexpr uint32_t kLongMs = 60000;
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_HIGH), 0);
+    ASSERT_EQ(Use(1, VY_GPIO_FLASH, 0), 0);
+    ASSERT_EQ(Use(2, VY_GPIO_PWM, 0), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 3u);
+    RegisteredEvent again(handle, VY_EV_CONNECTED_AGAIN);
+    camera->Unplug();
+    camera->Replug();
+    ASSERT_EQ(again.Take(kLongMs), 1u);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 3u);
+}
+
+TEST_F(CameraTest, SomeBoardsCountTheirPinsInAnotherOrder)
+{
+    constexpr uint32_t kSecond = 2, kFourthOfBoard = 8;
+    Open(world.Plug({.sensorId = 516}));
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_DIRECTION, kSecond), 0);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET, kSecond), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_GET), kSecond);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_RAW_GPIOS), kFourthOfBoard);
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET, 0u), 0);
+    ASSERT_EQ(vy_SetFlashStrobe(handle, VY_FLASH_HIGH | VY_FLASH_GPIO_2), 0);
+    EXPECT_EQ(Ask(vy_IO, VY_IO_RAW_GPIOS), kFourthOfBoard);
 }
 
 TEST_F(Io, OtherCommandsAreRefused)
