@@ -137,16 +137,48 @@ TEST_F(HotPixels, AdaptiveSettingsHaveRanges)
 TEST_F(HotPixels, ClustersAreRepairedInEveryImage)
 {
     const Memory memory = PrepareSmallImages();
-    camera->HotPixels({{170, 82}, {171, 82}});
+    const auto expectRepaired = [&](int32_t x, const char* which) {
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        EXPECT_EQ(memory.At(x, 82), 100u) << which;
+        EXPECT_EQ(memory.At(x + 1, 82), 100u) << which;
+    };
     ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 1u), 0);
-    for (const uint32_t mode : {2, 3, 5}) { // which look for them once, or in every image
+    for (const uint32_t mode : {2, 3, 5}) {
+        SCOPED_TRACE(mode);
+        camera->HotPixels({{170, 82}, {171, 82}});
         ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE_MODE, mode), 0);
         ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_DETECT_CLUSTERS, nullptr, 0), 0);
-        for (int image = 1; image <= 3; ++image) {
-            ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-            EXPECT_EQ(memory.At(170, 82), 100u) << "mode " << mode << ", image " << image;
-            EXPECT_EQ(memory.At(171, 82), 100u) << "mode " << mode << ", image " << image;
-        }
+        for (const char* image : {"first", "second", "third"})
+            expectRepaired(170, image);
+        if (mode == 2) // it has looked once
+            continue;
+        camera->HotPixels({{190, 82}});
+        expectRepaired(190, "a new pixel");
+        if (mode == 3) // once for clusters
+            continue;
+        camera->HotPixels({{210, 82}, {211, 82}});
+        expectRepaired(210, "a new cluster");
+    }
+}
+
+TEST_F(HotPixels, HigherLevelsFindMoreAndGainsHideSome)
+{
+    camera->Pattern(sim::Flat(235, 235, 235)); // hot pixels have 255
+    camera->HotPixels({{170, 82}});
+    const Memory memory = PrepareSmallImages();
+    ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 1u), 0);
+    const struct
+    {
+        uint32_t level;
+        int32_t gain;
+        uint32_t shown;
+    } cases[]{{1, 0, 255}, {3, 0, 235}, {3, 100, 255}};
+    for (const auto& [level, gain, shown] : cases) {
+        ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE_LEVEL, level), 0);
+        ASSERT_EQ(vy_SetHardwareGain(handle, gain, VY_KEEP, VY_KEEP, VY_KEEP), 0);
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_DETECT, nullptr, 0), 0);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        EXPECT_EQ(memory.At(170, 82), shown) << "level " << level << ", gain " << gain;
     }
 }
 
@@ -161,6 +193,31 @@ TEST_F(HotPixels, FixedPatternIsCalibratedOnlyWhereTheSensorCan)
     EXPECT_EQ(vy_CalibrateFPN(handle, VY_CALIBRATE_FPN_LOCKED, &busy, sizeof busy), 0);
     EXPECT_LE(busy, 1u);
     EXPECT_EQ(vy_CalibrateFPN(handle, 4, nullptr, 0), VY_ERROR_PARAMETER);
+}
+
+TEST_F(CameraTest, AListedPixelGetsTheColourOfNeighboursThatAreInOrder)
+{
+    for (const uint16_t sensorId : {550, 551}) {
+        sim::Camera& plugged = world.Plug({.sensorId = sensorId});
+        plugged.Pattern(sim::Flat(200, 100, 50));
+        Open(plugged);
+        const uint16_t distance = sensorId == 551 ? 2 : 1; // of pixels of a colour
+        uint16_t list[]{2, 170, 82, uint16_t(170 + distance), 82};
+        plugged.HotPixels({{170, 82}, {170 + distance, 82}});
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+        for (const auto& [mode, bits] : {std::pair{VY_CM_SENSOR_RAW8, 8}, {VY_CM_SENSOR_RAW12, 16}}) {
+            SCOPED_TRACE(testing::Message() << "sensor " << sensorId << ", " << bits << " bits");
+            ASSERT_EQ(vy_SetColorMode(handle, mode), 0);
+            const Memory memory = Allocate(bits);
+            ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+            ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+            EXPECT_EQ(memory.At(170, 82), memory.At(180, 82));
+            EXPECT_EQ(memory.At(170 + distance, 82), memory.At(180, 82));
+        }
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        plugged.Unplug();
+    }
 }
 
 TEST_F(CameraTest, ARefusedCorrectionLeavesTheOneThatIsOn)

@@ -224,11 +224,17 @@ TEST_F(RepairedPixels, StaySoWhicheverRequestGetsLost)
     constexpr int x = 170, y = 82;
     constexpr sim::Board board{.capabilities = kCorrectsHotPixels, .pixelTypes = sim::pixels::Bgr8};
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = 551, .board = board}));
-    camera->HotPixels({{x, y}});
+    std::vector<sim::Pixel> pixels;
+    std::vector<uint16_t> list{150}; // more than one request takes
+    for (uint16_t n = 0; n < list[0]; ++n) {
+        const auto column = uint16_t(x + n % 30 * 4), row = uint16_t(y + n / 30 * 4);
+        pixels.push_back({column, row});
+        list.insert(list.end(), {column, row});
+    }
+    camera->HotPixels(pixels);
     ASSERT_EQ(vy_SetColorMode(handle, VY_CM_BGR8_PACKED), 0);
     ASSERT_EQ(vy_SetColorConverter(handle, VY_CM_BGR8_PACKED, VY_CONVERTER_CAMERA), 0);
-    uint16_t list[]{1, x, y};
-    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list.data(), uint32_t(list.size() * 2)), 0);
     ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
     const auto brightest = [&] {
         const Picture picture = Take(sim::Flat(kGrey, kGrey, kGrey), VY_CM_BGR8_PACKED, 24);
