@@ -282,12 +282,14 @@ bool Capture::CountDown()
 // Cameras with a fast link send these words behind each image.
 void Capture::WriteHeader(const VyraImageLayout& layout, uint32_t checksum, uint64_t timeStamp) const
 {
-    constexpr size_t timeStampAt = 4, lostFramesAt = 20;
+    constexpr size_t timeStampAt = 4, pinsAt = 12, lostFramesAt = 20;
     constexpr uint32_t counterMask = 0xFFFFFF;
     uint8_t header[60]{};
     const uint32_t lost = m_lostFrames & counterMask;
     std::memcpy(header, &checksum, sizeof checksum);
     std::memcpy(header + timeStampAt, &timeStamp, sizeof timeStamp);
+    const uint16_t pins = m_camera.pins.InHeader();
+    std::memcpy(header + pinsAt, &pins, sizeof pins);
     std::memcpy(header + lostFramesAt, &lost, sizeof lost);
     std::memcpy(layout.extraData, header, std::min<size_t>(layout.extraBytes, sizeof header));
 }

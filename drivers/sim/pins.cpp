@@ -138,6 +138,12 @@ void Pins::Flash(bool triggered)
         m_flashEnd = Clock::now() + std::chrono::microseconds(m_flash.flashDuration);
 }
 
+uint16_t Pins::InHeader()
+{
+    const std::lock_guard lock(m_mutex);
+    return static_cast<uint16_t>(Read(kPins, m_all) << 4);
+}
+
 void Pins::CountTrigger()
 {
     const std::lock_guard lock(m_mutex);

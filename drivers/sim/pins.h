@@ -22,6 +22,7 @@ public:
     void CountTrigger();
     void SetFlash(const CaptureIoBlock& io);
     void Flash(bool triggered); // with an image
+    uint16_t InHeader();        // of an image: pins from bit 4 on
 
 private:
     using Clock = std::chrono::steady_clock;

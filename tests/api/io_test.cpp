@@ -86,6 +86,10 @@ TEST_F(Io, APinFollowsTheFlashUntilItGetsAnotherUse)
     EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 1u);
     ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
     EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 3u);
+    VY_GPIO pin{2, 0, 0, 0, {}};
+    ASSERT_EQ(vy_IO(handle, VY_IO_GET_GPIO, &pin, sizeof pin), 0);
+    EXPECT_EQ(pin.config, uint32_t{VY_GPIO_FLASH});
+    EXPECT_NE(Use(2, VY_GPIO_TRIGGER, 0), 0) << "images come";
     ASSERT_EQ(Use(2, VY_GPIO_OUTPUT, 0), 0);
     EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 1u);
 }
@@ -185,6 +189,20 @@ TEST_F(Io, PinsFlashAndPulseOnAfterAReplug)
     camera->Replug();
     ASSERT_EQ(again.Take(kLongMs), 1u);
     EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 3u);
+}
+
+TEST_F(CameraTest, ImagesTellTheLevelsOfThePins)
+{
+    Open(world.Plug({.sensorId = 550, .fastLink = true}));
+    const Memory memory = PrepareSmallImages();
+    ASSERT_EQ(Tell(vy_IO, VY_IO_SET_DIRECTION, 3u), 0);
+    for (const uint32_t levels : {2, 1}) {
+        ASSERT_EQ(Tell(vy_IO, VY_IO_SET, levels), 0);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        VY_IMAGE_INFO info{};
+        ASSERT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
+        EXPECT_EQ(info.gpios, levels);
+    }
 }
 
 TEST_F(CameraTest, SomeBoardsCountTheirPinsInAnotherOrder)
