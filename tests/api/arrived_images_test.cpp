@@ -132,6 +132,22 @@ TEST_F(ArrivedImages, AreToldAsLostWhenTheyTakeTooLong)
     EXPECT_EQ(told, camera->Delivered());
 }
 
+TEST_F(ArrivedImages, AreLeftOutWhileMoreWaitThanTheApplicationAllows)
+{
+    RegisteredEvent dropped(handle, VY_EV_DROPPED);
+    ASSERT_EQ(Tell(vy_CaptureConfiguration, VY_CAPTURE_CONFIGURATION_SET, 2u), 0);
+    LetImagesArrive();
+    EXPECT_TRUE(Eventually([&] { return dropped.Take() > 0; }));
+}
+
+TEST_F(ArrivedImages, TellWhenTheyHaveFilledTheSequence)
+{
+    RegisteredEvent filled(handle, VY_EV_SEQUENCE);
+    timeForEach = 0ms;
+    LetImagesArrive();
+    EXPECT_TRUE(Eventually([&] { return filled.Take() > 0; }));
+}
+
 TEST_F(ArrivedImages, ComeAlthoughTheCableIsPulled)
 {
     LetImagesArrive();
