@@ -51,6 +51,27 @@ TEST_F(Flash, StaysInTheExposure)
     }
 }
 
+TEST_F(Flash, BeginsAlikeWhicheverFunctionSetsIt)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = kImx249}));
+    SetRate(20);
+    ASSERT_EQ(Expose(5), 0);
+    uint32_t delay = 0, duration = 0;
+    ASSERT_EQ(vy_GetGlobalFlashDelays(handle, &delay, &duration), 0);
+    const VY_PAIR times{int32_t(delay), int32_t(duration)};
+    const std::pair<const char*, std::function<int32_t()>> ways[]{
+        {"vy_IO", [&] { return SetFlash(times); }},
+        {"vy_SetFlashDelay", [&] { return vy_SetFlashDelay(handle, times.x, times.y); }},
+        {"global flash", [&] { return vy_IO(handle, VY_IO_USE_GLOBAL_FLASH, nullptr, 0); }},
+    };
+    for (const auto& [name, set] : ways) {
+        ASSERT_EQ(vy_SetFlashDelay(handle, 0, 0), 0);
+        ASSERT_EQ(set(), 0);
+        EXPECT_NEAR(Begin(), ExposureBegin() + delay, 2000) << name;
+        EXPECT_EQ(Sent().flashDuration, duration) << name;
+    }
+}
+
 TEST_F(Flash, StaysInALongExposureThatComesLessOften)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = kImx249}));
