@@ -121,6 +121,26 @@ TEST_F(Conversion, OfARawImageFollowsEachJobAndLeavesTheImageAlone)
     EXPECT_EQ(Color(picture), (std::vector{100, 142, 201}));
 }
 
+TEST_F(Conversion, OfARawImageMayTakeItsPlace)
+{
+    const Memory raw = CaptureAs(VY_CM_SENSOR_RAW8);
+    Memory grey = Allocate(8), inPlace = raw;
+    ASSERT_EQ(vy_SetConvertParam(handle, 0, 1, VY_CM_MONO8, 100, nullptr), 0);
+    EXPECT_EQ(vy_ConvertImage(handle, raw.address, raw.id, &grey.address, &grey.id, nullptr), 0);
+    EXPECT_EQ(vy_ConvertImage(handle, raw.address, raw.id, &inPlace.address, &inPlace.id, nullptr), 0);
+    ASSERT_EQ(inPlace.address, raw.address);
+    EXPECT_EQ(std::memcmp(raw.address, grey.address, size_t(raw.pitch) * height), 0);
+}
+
+TEST_F(Conversion, LeavesRawImagesAsTheSensorSentThem)
+{
+    camera->Pattern(sim::Ramp);
+    LoadProcessing("Whitebalance=1\nWhitebalance Red=1.5\nWhitebalance Green=1.1\nWhitebalance Blue=3");
+    ASSERT_EQ(Tell(vy_EdgeEnhancement, VY_EDGE_ENHANCEMENT_SET, 2u), 0);
+    ASSERT_EQ(vy_SetGamma(handle, 200), 0);
+    EXPECT_EQ(CaptureAs(VY_CM_SENSOR_RAW8).FirstDifferenceFromRamp(0), "");
+}
+
 TEST_F(Conversion, ThatIsRefusedLeavesTheGammaOfLiveImages)
 {
     camera->Pattern(sim::Flat(160, 80, 40));

@@ -211,8 +211,11 @@ TEST_F(CameraTest, AMonoCamerasTableActsOnceOnGreyImagesThatAreConvertedLater)
     ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_ON, 1), 0);
     const Memory grey = Allocate(8);
     ASSERT_EQ(vy_SetImageMem(handle, grey.address, grey.id), 0);
-    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
-    ASSERT_NEAR(grey.At(50, 50), 55, 1) << "by the camera";
+    for (const uint32_t place : {1, 2, 0}) { // in the camera, in the library, in the camera again
+        ASSERT_EQ(Tell(vy_LUT, VY_LUT_SET_MODE, place), 0);
+        ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        ASSERT_NEAR(grey.At(50, 50), 55, 1) << "place " << place;
+    }
 
     ASSERT_EQ(vy_SetConvertParam(handle, 0, VY_BAYER_SIMPLE, VY_CM_MONO8, 100, nullptr), 0);
     Memory picture = Allocate(8);
