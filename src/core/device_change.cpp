@@ -11,6 +11,7 @@
 #include "link/outage.h"
 #include "platform/system.h"
 
+#include <atomic>
 #include <chrono>
 #include <memory>
 #include <system_error>
@@ -23,6 +24,13 @@ namespace {
 
 constexpr uint32_t kMaxAttempts = 5; // to connect a camera again before somebody plugs something
 constexpr uint32_t kPauseMs = 300;   // after the second that fails, and so much more after each other
+
+void Pause(uint32_t ms, const std::atomic<bool>& cancelled)
+{
+    const uint64_t end = platform::TickMs() + ms;
+    while (!cancelled && platform::TickMs() < end)
+        platform::SleepMs(1);
+}
 
 }
 
@@ -134,10 +142,12 @@ void CLibrary::Reconnect(const camera_list_entry& entry)
         UnlockDevice(entry.ownerHandle);
     }
     if (result != kSuccess)
-        platform::SleepMs((entry.reattachCount - 1) * kPauseMs); // its link may be unsteady at first
+        Pause((entry.reattachCount - 1) * kPauseMs, m_ending); // its link may be unsteady at first
+    if (m_ending)
+        return;
     Guarded(camera_list::RefreshCameraList); // which tells whether the latest arrival is the one in use
     const uint32_t failures = camera_list::ClearEntryFlags(entry, result == kSuccess);
     // Also after a success: the camera may have gone again while its entry said that it was gone.
-    if (failures < kMaxAttempts && !m_ending)
+    if (failures < kMaxAttempts)
         SystemDrivers().SignalListeners();
 }

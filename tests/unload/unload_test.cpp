@@ -1,12 +1,16 @@
 // An application that loads the library while it runs, and lets it go again with a camera still live.
+#include "devicedriver/requests.h"
 #include "drivers/sim/sim.h"
 #include "drivers/zent_sdk/simulation.h"
+#include "oslib/nt_status.h"
 #include "tests/eventually.h"
 #include "tests/process_counts.h"
 #include "tests/test_window.h"
 #include "tests/unload/loaded_library.h"
 
 #include <arpa/inet.h>
+#include <atomic>
+#include <chrono>
 #include <thread>
 
 // What the library never destroys, for the sake of threads that come late, has no owner once it is unloaded.
@@ -55,6 +59,30 @@ TEST_P(UnloadLive, LeavesNoThread)
     if (GetParam() != VY_DISPLAY_OPENGL) // graphics drivers stay
         EXPECT_EQ(CountThreads(), threads);
     EXPECT_FALSE(camera.InUse());
+}
+
+// The library pauses before it tries once more to connect a camera: 900 ms after the fourth time.
+TEST(Unload, DoesNotWaitForACameraThatIsBackButSilent)
+{
+    using namespace std::chrono_literals;
+    std::atomic<int> tries = 0;
+    sim::World world;
+    sim::Camera& camera = world.Plug({.sensorId = 7});
+    void* const library = LoadVyra();
+    ASSERT_NE(library, nullptr);
+    uint32_t handle = 0;
+    ASSERT_EQ(CALL(vy_InitCamera)(&handle, 0), 0);
+    camera.Unplug();
+    camera.Answer(request::BoardInformation, [&](auto) {
+        ++tries;
+        return kStatusIoError;
+    });
+    camera.Replug();
+    EXPECT_TRUE(Eventually([&] { return tries == 4; }));
+
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(dlclose(library), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 700ms);
 }
 
 // As a host that loads plug-ins does it, again and again.
