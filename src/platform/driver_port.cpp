@@ -2,6 +2,7 @@
 
 #include "drivers/vyra_driver.h"
 
+#include <cstdio>
 #include <cstdlib>
 #include <dlfcn.h>
 #include <new>
@@ -14,20 +15,22 @@ struct Module
     decltype(&VyraDriverOpen) open = nullptr;
     decltype(&VyraDriverControl) control = nullptr;
     decltype(&VyraDriverClose) close = nullptr;
+    bool isComplete = false;
 
     Module()
     {
         // A program with more rights than its caller must not run code that the caller's environment names.
         const char* name = secure_getenv("VYRA_DRIVER");
         void* file = dlopen(name ? name : "libvyra_driver.so", RTLD_NOW | RTLD_LOCAL);
-        if (!file)
-            return;
-        open = reinterpret_cast<decltype(open)>(dlsym(file, "VyraDriverOpen"));
-        control = reinterpret_cast<decltype(control)>(dlsym(file, "VyraDriverControl"));
-        close = reinterpret_cast<decltype(close)>(dlsym(file, "VyraDriverClose"));
+        const auto find = [&]<class Function>(Function*& function, const char* symbol) {
+            function = reinterpret_cast<Function*>(dlsym(file, symbol));
+            return function != nullptr;
+        };
+        isComplete = file && find(open, "VyraDriverOpen") && find(control, "VyraDriverControl") &&
+                     find(close, "VyraDriverClose");
+        if (name && !isComplete)
+            std::fprintf(stderr, "VYRA_DRIVER: %s\n", dlerror());
     }
-
-    bool IsComplete() const { return open && control && close; }
 };
 
 const Module& DriverModule()
@@ -41,7 +44,7 @@ const Module& DriverModule()
 std::unique_ptr<DriverPort> DriverPort::Open(const std::string& device)
 {
     const Module& module = DriverModule();
-    if (!module.IsComplete())
+    if (!module.isComplete)
         return nullptr;
     NtStatus status = 0;
     void* opened = module.open(device.c_str(), &status);

@@ -195,6 +195,23 @@ TEST_F(Process, LogsWhatSomebodySwitchedOnByHand)
     EXPECT_EXIT(CheckLogs(), testing::ExitedWithCode(0), "");
 }
 
+TEST_F(Process, TellsOnceWhatIsWrongWithItsDriver)
+{
+    const std::pair<const char*, const char*> cases[]{
+        {"/no/such/driver.so", "^VYRA_DRIVER: /no/such/driver.so: [^\n]*\n$"},
+        {"libm.so.6", "^VYRA_DRIVER: [^\n]* VyraDriverOpen\n$"},
+    };
+    for (const auto& [file, line] : cases) {
+        EXPECT_EXIT(
+            {
+                setenv("VYRA_DRIVER", file, 1);
+                uint32_t camera = 0;
+                std::exit(vy_InitCamera(&camera, 0));
+            },
+            testing::ExitedWithCode(VY_ERROR_NO_DEVICE), line);
+    }
+}
+
 void ExitWhileLive()
 {
     static sim::World& world = *new sim::World;
