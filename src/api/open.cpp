@@ -72,7 +72,7 @@ void SetDefaultGamma(CDevice& device)
     uint32_t first = 0, second = 0, gammaPercent = 100;
     device.sensor.GetDefaultProcessingValues(&first, &second, &gammaPercent);
     if (const auto lut = device.sensor.GetLut())
-        lut->SetGamma(gammaPercent / 100);
+        lut->SetGamma(gammaPercent / 100.0);
 }
 
 // Cameras of the SDK may start with any of their formats. One that keeps it, as it has none for the colour

@@ -369,7 +369,7 @@ int CollectCameraParameters(CDevice& device, CameraParameterRecord& record)
     device.sensor.GetSensorInfo(&info);
     FixupSensorInfoName(device, info);
     std::copy_n(info.model, sizeof record.SensorName - 1, record.SensorName);
-    record.RecordStamp = vy_GetDLLVersion();
+    record.RecordStamp = VYRA_VERSION;
 
     CollectGeometry(device, record);
     CollectTiming(device, record);

@@ -251,7 +251,7 @@ std::string VersionText(uint32_t major, uint32_t minor, uint32_t build)
 
 void WriteVersions(CSimpleIniA& text, CDevice& device)
 {
-    const auto version = static_cast<uint32_t>(vy_GetDLLVersion());
+    constexpr uint32_t version = VYRA_VERSION;
     const std::string library = VersionText(version >> 24, version >> 16 & 0xFF, version & 0xFFFF);
     const bool isNetworkCamera = device.link.board.IsGigE();
     const std::string driver = platform::DriverVersion(isNetworkCamera ? "vyra_eth" : "vyra_usb");
