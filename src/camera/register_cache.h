@@ -1,4 +1,6 @@
 // Remembers a chip's register values, so that only what changes travels to the camera.
+// Refresh, SetCacheMode, Clear, GetCount, Dump and TemporaryModification are for calling from a debugger: the
+// library itself doesn't.
 #pragma once
 
 #include <cstdint>

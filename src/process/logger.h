@@ -1,5 +1,5 @@
 // Lines for developers on the debugger output, chosen by level and component in vyra_log_config.json.
-// They add their own lines while they look for a fault: the library as it is shipped emits none.
+// They add their own lines while they look for a fault: the library itself calls nothing here.
 #pragma once
 
 #include <cstdint>

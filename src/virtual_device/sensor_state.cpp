@@ -15,7 +15,6 @@
 #include <algorithm>
 #include <cstring>
 
-using camera::kKeep;
 using camera::ToU32;
 
 std::unique_ptr<camera::CCamera> camera::MakeZentCamera(uint16_t id, CDriverBase& device,

@@ -1,4 +1,5 @@
 // Exposure and frame rate from the front end's timing values alone, as a timing script leaves them.
+// For calling from a debugger: the library itself has CCCDTiming.
 #include "camera/legacy_ccd/ad9895.h"
 
 #include "base/errors.h"

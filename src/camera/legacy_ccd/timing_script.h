@@ -1,5 +1,5 @@
-// Runs text files of commands on a camera's AD9895, to try out the timing of a sensor. A command and each of
-// its arguments stand alone on a line:
+// Runs text files of commands on a camera's AD9895, to try out the timing of a sensor: for calling from a
+// debugger. The library itself runs none. A command and each of its arguments stand alone on a line:
 //
 //   REG6 name value, REG12 name value       a cell or a pair, by the name of its (first) cell
 //   SYNC mode, LED value, SLEEP ms, STOP    STOP shows what has run and waits for the user

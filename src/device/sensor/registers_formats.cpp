@@ -10,8 +10,6 @@
 #include <bit>
 #include <utility>
 
-using camera::CCamera;
-
 namespace {
 
 constexpr uint32_t kBoardRampImage = 0x80000000;
