@@ -8,7 +8,9 @@
 
 #include <atomic>
 #include <chrono>
+#include <fcntl.h>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -172,7 +174,17 @@ void WantIdleStatesOff(uint32_t sources)
     EXPECT_EQ(vy_Configuration(VY_CONFIGURATION_SET_IDLE_STATES_OFF, &sources, sizeof sources), 0);
 }
 
-TEST(IdleStates, AreOffWhileUsbCamerasAreOpen)
+class SwitchedIdleStates : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        if (faccessat(AT_FDCWD, "/dev/cpu_dma_latency", W_OK, AT_EACCESS) != 0)
+            GTEST_SKIP() << "needs the right to write /dev/cpu_dma_latency";
+    }
+};
+
+TEST_F(SwitchedIdleStates, AreOffWhileUsbCamerasAreOpen)
 {
     const SettingsFolder folder;
     sim::World world;
@@ -192,7 +204,7 @@ TEST(IdleStates, AreOffWhileUsbCamerasAreOpen)
     EXPECT_EQ(Setting("CpuIdleStatesResetRequired", folder), 0u);
 }
 
-TEST(IdleStates, ComeBackWhenTheLastCameraClosesItself)
+TEST_F(SwitchedIdleStates, ComeBackWhenTheLastCameraClosesItself)
 {
     const SettingsFolder folder;
     sim::World world;
@@ -207,7 +219,7 @@ TEST(IdleStates, ComeBackWhenTheLastCameraClosesItself)
         [&] { return AllowedIdleStates() == 3 && Setting("CpuIdleStatesResetRequired", folder) == 0; }));
 }
 
-TEST(IdleStates, ComeBackAlsoWhenTheUserNoLongerWantsThemOff)
+TEST_F(SwitchedIdleStates, ComeBackAlsoWhenTheUserNoLongerWantsThemOff)
 {
     const SettingsFolder folder;
     sim::World world;
