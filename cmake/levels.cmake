@@ -19,7 +19,7 @@ function(add_level_objects source)
     foreach(level IN LISTS levels)
         separate_arguments(flags UNIX_COMMAND "${level}")
         list(POP_FRONT flags level vector_bytes)
-        set(file ${CMAKE_BINARY_DIR}/levels/${name}_${level}.cpp)
+        set(file ${PROJECT_BINARY_DIR}/levels/${name}_${level}.cpp)
         file(CONFIGURE OUTPUT ${file} CONTENT "#include \"${source}\"\n")
         set_source_files_properties(${file} PROPERTIES
             COMPILE_OPTIONS "-O3;-g1;-ffp-contract=off;-fno-sanitize=all;${flags}"

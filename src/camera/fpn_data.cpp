@@ -5,6 +5,7 @@
 #include "link/fpn_eeprom.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 namespace DevFeatFW {

@@ -1,5 +1,6 @@
 #include "camera/parameter_fields.h"
 
+#include <algorithm>
 #include <array>
 
 namespace {
