@@ -183,7 +183,9 @@ TEST_F(Workers, LeaveSignalsThatEndTheProgramToOthersAsReportersDo)
             if (!others.contains(thread))
                 tgkill(getpid(), thread, SIGTERM);
         }
-        EXPECT_GE(RegisteredEvent(handle, VY_EV_IMAGE).TakeAll(20), 20u);
+        RegisteredEvent images(handle, VY_EV_IMAGE);
+        uint64_t arrived = 0;
+        EXPECT_TRUE(Eventually([&] { return (arrived += images.Take()) >= 20; })) << arrived;
         End();
     };
     EXPECT_EXIT(sendSignals(), testing::ExitedWithCode(0), "");
