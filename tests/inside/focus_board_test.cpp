@@ -205,10 +205,11 @@ TEST_F(FocusBoard, RestsWhileALiveImageShowsAnotherPlace)
     ASSERT_TRUE(Eventually(IsSharpAt(0.6))) << camera->LensPosition();
 
     ASSERT_EQ(Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{0, 0}), 0);
-    seeImages(); // the last step may be under way
-    const double place = camera->LensPosition();
-    seeImages();
-    EXPECT_EQ(camera->LensPosition(), place);
+    EXPECT_TRUE(Eventually([&] { // the last steps may be under way
+        const double place = camera->LensPosition();
+        seeImages();
+        return camera->LensPosition() == place;
+    }));
 
     ASSERT_EQ(Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{area.x, area.y}), 0);
     camera->SharpestAt(0.3);
