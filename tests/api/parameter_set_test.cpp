@@ -15,7 +15,9 @@ namespace {
 std::string ReadText(const std::filesystem::path& file)
 {
     std::ifstream stream(file, std::ios::binary);
-    return {std::istreambuf_iterator<char>(stream), {}};
+    std::string text(std::istreambuf_iterator<char>(stream), {});
+    std::erase(text, '\r');
+    return text;
 }
 
 // Empty when both texts are the same.
@@ -69,6 +71,16 @@ struct ParameterSet : CameraTest
         EXPECT_EQ(vy_SetAutoParameter(handle, command, &first, &second), 0) << "command " << command;
     }
 
+    // As the next program does, and after a time without power. A reset would take the same steps as loading,
+    // and hide that one is missing.
+    void OpenAnew()
+    {
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
+        camera->Replug();
+        OpenFirst();
+    }
+
     void ChangeSettings();
 
     const std::filesystem::path folder = [] {
@@ -80,14 +92,19 @@ struct ParameterSet : CameraTest
 void ParameterSet::ChangeSettings()
 {
     EXPECT_EQ(vy_SetColorMode(handle, VY_CM_BGR565_PACKED), 0);
-    EXPECT_EQ(vy_SetImageAOI(handle, 64, 32, 1024, 768), 0);
+    EXPECT_EQ(vy_SetImageAOI(handle, 64 | VY_AOI_ABSOLUTE, 32 | VY_AOI_ABSOLUTE, 1024, 768), 0);
+    EXPECT_EQ(vy_SetPixelClock(handle, 59), 0);
     EXPECT_EQ(vy_SetHardwareGain(handle, 30, 20, 10, 40), 0);
+    EXPECT_EQ(vy_SetGainBoost(handle, 1), 0);
     EXPECT_EQ(vy_SetGamma(handle, 160), 0);
     EXPECT_EQ(vy_SetBlCompensation(handle, VY_KEEP, 77), 0);
+    EXPECT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
     EXPECT_EQ(vy_SetSaturation(handle, 115, 80), 0);
     EXPECT_EQ(vy_SetColorConverter(handle, VY_CM_BGRA8_PACKED, 4), 0);
     EXPECT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+    EXPECT_EQ(vy_SetBadPixelCorrection(handle, 1, 5), 0);
     Tell<uint32_t>(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE_LEVEL, 5);
+    Tell<uint32_t>(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE_MODE, 2);
     Tell<uint32_t>(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 1);
     Tell<uint32_t>(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_RAW_LUT, 1);
     Tell<uint32_t>(vy_EdgeEnhancement, VY_EDGE_ENHANCEMENT_SET, 3);
@@ -100,18 +117,20 @@ void ParameterSet::ChangeSettings()
     TellAutomatic(VY_AUTO_SET_SPEED, 33);
     TellAutomatic(VY_AUTO_SET_HYSTERESIS, 5);
     TellAutomatic(VY_AUTO_SET_SKIP, 7);
+    Tell<uint32_t>(vy_AutoParameter, VY_AUTO_PARAMETER_SET_WB_KIND, VY_WB_KIND_GAINS);
     TellAutomatic(VY_AUTO_SET_WB_OFFSETS, -5, 9);
     TellAutomatic(VY_AUTO_SET_WB_GAINS, 10, 90);
     TellAutomatic(VY_AUTO_SET_WB_SPEED, 44);
     TellAutomatic(VY_AUTO_SET_WB_HYSTERESIS, 3);
     TellAutomatic(VY_AUTO_SET_WB_SKIP, 8);
 
+    Tell<uint32_t>(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_MODE, 2);
+    Tell<uint32_t>(vy_TriggerDebounce, VY_TRIGGER_DEBOUNCE_SET_DELAY, 90);
     Tell<uint32_t>(vy_Trigger, VY_TRIGGER_SET_BURST, 3);
     EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
     EXPECT_EQ(vy_SetTriggerDelay(handle, 500), 0);
     EXPECT_EQ(vy_SetTimeout(handle, 0, 1234), 0);
     Tell<uint32_t>(vy_IO, VY_IO_SET_FLASH_MODE, VY_FLASH_TRIGGERED_HIGH);
-    Tell(vy_IO, VY_IO_SET_FLASH, VY_PAIR{100, 2000});
     Tell<uint32_t>(vy_IO, VY_IO_SET_DIRECTION, 1);
     Tell<uint32_t>(vy_IO, VY_IO_SET, 1);
     Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{100, 0.25});
@@ -120,17 +139,101 @@ void ParameterSet::ChangeSettings()
     double rate = 0;
     EXPECT_EQ(vy_SetFrameRate(handle, 8, &rate), 0);
     Tell(vy_Exposure, VY_EXPOSURE_SET, 12.5);
+    Tell<uint32_t>(vy_IO, VY_IO_SET_FLASH_AUTO, 1);
+    Tell(vy_IO, VY_IO_SET_FLASH, VY_PAIR{100, 2000});
+    for (const int32_t automatic :
+         {VY_AUTO_SET_EXPOSURE, VY_AUTO_SET_ONCE, VY_AUTO_SET_WB, VY_AUTO_SET_WB_ONCE})
+        TellAutomatic(automatic, 1);
 }
+
+// What a file then has in place of a new camera's lines
+constexpr const char* kChangedLines = R"(Start X=64
+Start Y=32
+Start X absolute=1
+Start Y absolute=1
+Width=1024
+Height=768
+Pixelclock=59
+Framerate=7.999516
+Exposure=12.506703
+VY_SET_CM_RGB32=4
+Colormode=2
+Gamma=1.600000
+Blacklevel Offset=77
+Hotpixel Mode=1
+Hotpixel Threshold=5
+Adaptive hotpixel correction enable=1
+Adaptive hotpixel correction mode=2
+Adaptive hotpixel correction sensitivity=5
+AllowRawWithLut=1
+Master=30
+Red=20
+Green=10
+Blue=40
+GainBoost=1
+EdgeEnhancementFactor=3
+RopEffect=8
+Color correction=0
+Color_correction_satU=115
+Color_correction_satV=80
+Brightness exposure control=1
+Brightness control once=1
+Brightness reference=100
+Brightness speed=33
+Brightness max gain=60
+Brightness max exposure=20.000000
+Brightness Aoi Left=80
+Brightness Aoi Top=40
+Brightness Aoi Width=100
+Brightness Aoi Height=60
+Brightness Hysteresis=5
+Auto WB control=1
+Auto WB type=1
+Auto WB RGB color model=0
+Auto WB offsetR=-5
+Auto WB offsetB=9
+Auto WB gainMin=10
+Auto WB gainMax=90
+Auto WB speed=44
+Auto WB Aoi Left=96
+Auto WB Aoi Top=48
+Auto WB Aoi Width=200
+Auto WB Aoi Height=100
+Auto WB Once=1
+Auto WB Hysteresis=3
+Brightness Skip Frames Freerun Mode=7
+Auto WB Skip Frames Freerun Mode=8
+Trigger mode=2
+Trigger timeout=1234
+Trigger delay=500
+Trigger debounce mode=2
+Trigger debounce delay time=90
+Trigger burst size=3
+Flash strobe=131072
+Flash delay=100
+Flash duration=2000
+Flash auto freerun=1
+PWM mode=2
+PWM frequency=200000
+PWM dutycycle=50000
+GPIO state=1
+GPIO direction=3
+GPIO1 Config=2
+GPIO2 Config=8
+)";
 
 TEST_F(ParameterSet, ComesBackFromAFile)
 {
     ChangeSettings();
     const std::string changed = Settings();
-    EXPECT_EQ(vy_SaveParameters(handle, (folder / "set.ini").c_str()), 0);
-    EXPECT_EQ(vy_ResetToDefault(handle), 0);
-    EXPECT_NE(Settings(), changed);
-    EXPECT_EQ(vy_LoadParameters(handle, (folder / "set.ini").c_str()), 0);
+    std::istringstream lines(kChangedLines);
+    for (std::string line; std::getline(lines, line);)
+        EXPECT_NE(changed.find('\n' + line + '\n'), changed.npos) << line;
+    const auto registers = camera->Registers();
+    OpenAnew();
+    EXPECT_EQ(Load(changed), 0);
     EXPECT_EQ(Differences(changed, Settings()), "");
+    EXPECT_EQ(camera->Registers(), registers);
 }
 
 TEST_F(ParameterSet, ComesBackFromTheCamera)
@@ -144,7 +247,7 @@ TEST_F(ParameterSet, ComesBackFromTheCamera)
     EXPECT_EQ(Ask(VY_PARAMETER_SET_COUNT), 1u);
 
     for (const char* name : {"/cam/set1", "\\cam\\set1"}) {
-        EXPECT_EQ(vy_ResetToDefault(handle), 0);
+        OpenAnew();
         EXPECT_EQ(vy_LoadParameters(handle, name), 0);
         EXPECT_EQ(Differences(changed, Settings()), "");
     }
