@@ -4,6 +4,8 @@
 #include "drivers/zent_sdk/simulation.h"
 #include "tests/inside/simulated_camera.h"
 
+#include <cmath>
+
 // The library looks for the SDK's cameras only in this mode.
 class ZentMode
 {
@@ -51,7 +53,7 @@ protected:
                                    ? 1
                                    : 10'000 / zent->Float("ExposureTime") / zent->Float("Gain", "AnalogAll");
         const auto level = [=](uint8_t value) {
-            return static_cast<uint16_t>(std::min(value * 16 * exposed, 65535.0));
+            return static_cast<uint16_t>(std::min(std::round(value * 16 * exposed), 65535.0));
         };
         if (pattern.kind == Kind::Tiles)
             zent->Show([=](int x, int y) {
