@@ -914,6 +914,24 @@ TEST_F(WhiteLevel, OnceEndsWhereNoExposureHasTheWantedShare)
     }
 }
 
+// Not every sensor reaches the highest value of its images: here white is 4080 of 4095.
+TEST_F(WhiteLevel, ShortensTheExposureOfWhiteImagesAtEveryDepth)
+{
+    LookAt(sim::Flat(255, 255, 255));
+    for (const int32_t mode : {VY_CM_MONO8, VY_CM_MONO10, VY_CM_MONO12, VY_CM_MONO16, VY_CM_SENSOR_RAW12,
+                               VY_CM_BGR10_PACKED, VY_CM_BGR12_UNPACKED}) {
+        SCOPED_TRACE(testing::Message() << "color mode " << mode);
+        ASSERT_EQ(vy_SetColorMode(handle, mode), 0);
+        const Memory image = Allocate(vy_SetColorMode(handle, VY_GET_BITS_PER_PIXEL));
+        ASSERT_EQ(vy_SetImageMem(handle, image.address, image.id), 0);
+        Expose(10);
+        Control(1);
+        TakeImages(3);
+        EXPECT_LT(Exposure(), 9);
+        ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0); // before the mode changes
+    }
+}
+
 TEST_F(Automatic, WhiteLevelForgetsItsAreaWithANewImageArea)
 {
     VY_PEAK_WHITE configuration{.version = 1, .area = {600, 500, 100, 80}, .target = 20, .channel = 7};

@@ -144,11 +144,13 @@ ColorMeans MeansOfColors(const CapturedImage& image, const Area& area)
     return {means[2], means[1], means[0]};
 }
 
-// The five bits of red and blue are stretched to the six of green.
+// The five bits of red and blue are stretched to the six of green. Of deeper samples the upper eight count:
+// white need not fill the others, where 12 bits are made of 10 or the sensor keeps the highest value for
+// itself.
 uint32_t BinOf(uint32_t sample, int bits, int binBits)
 {
-    if (bits == binBits)
-        return std::min(sample, (1u << bits) - 1);
+    if (bits >= binBits)
+        return std::min(sample, (1u << bits) - 1) >> (bits - binBits);
     return uint32_t(sample * ((1 << binBits) - 1) / double((1 << bits) - 1) + 0.5);
 }
 
@@ -156,7 +158,7 @@ template <class Layout>
 ValueCounts Count(const CapturedImage& image, const Area& area, bool parallel)
 {
     constexpr bool isColor = Layout::count == 3;
-    constexpr int binBits = isColor ? std::max(Layout::BitsOf(0), Layout::BitsOf(1)) : Layout::BitsOf(0);
+    constexpr int binBits = std::min(8, std::max(Layout::BitsOf(0), Layout::BitsOf(isColor)));
     constexpr size_t bins = 1 << binBits;
     std::vector<uint32_t> all((Layout::count + isColor) * bins); // by sample, then for their mean
     CountPixels<Layout>(image, area, parallel, all, [](const auto& samples, uint32_t* counters) {

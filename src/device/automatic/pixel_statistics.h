@@ -23,7 +23,7 @@ struct ColorMeans
 // The same by colour; zeros for modes without red, green and blue.
 ColorMeans MeasureColors(const CapturedImage& image, const ControlArea& area);
 
-// How often each value occurs in an area, every pixel counted, at the depth of the colour mode.
+// How often each value occurs in an area, every pixel counted, with 8 bits at most.
 struct ValueCounts
 {
     std::array<std::vector<uint32_t>, 3> channels; // red, green, blue; only the first for grey and raw images
