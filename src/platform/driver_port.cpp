@@ -28,7 +28,7 @@ struct Module
         };
         isComplete = file && find(open, "VyraDriverOpen") && find(control, "VyraDriverControl") &&
                      find(close, "VyraDriverClose");
-        if (name && !isComplete)
+        if (name && *name && !isComplete) // an empty one stands for no driver
             std::fprintf(stderr, "VYRA_DRIVER: %s\n", dlerror());
     }
 };

@@ -94,6 +94,12 @@ TEST_F(Example, TellsTheNumberOfItsError)
     EXPECT_NE(folder.Read("output").find(std::to_string(VY_ERROR_NO_DEVICE)), std::string::npos);
 }
 
+TEST_F(Example, SaysNothingWhenItIsToUseNoDriver)
+{
+    EXPECT_NE(Run("VYRA_DRIVER=", VYRA_README_EXAMPLE), 0);
+    EXPECT_EQ(folder.Read("output"), "");
+}
+
 // A camera that is larger than most, and modules, which begin with less than their whole sensor.
 TEST_F(Example, ShownToReadersTakesAWholePictureWithEveryCamera)
 {
