@@ -459,7 +459,7 @@ TEST_F(Automatic, LiveImagesGoOnWhileTheFrameRateFollowsTheExposure)
     for (const uint16_t sensorId : {mt9p001, mt9v022, mt9m001, national9628}) {
         SCOPED_TRACE(testing::Message() << "sensor " << sensorId);
         ChangeCamera(sensorId);
-        Watch(sim::Wall(120, 120, 120));
+        Watch(sim::Wall(250, 250, 250)); // far from the slowest rate
         Set(VY_AUTO_SET_EXPOSURE, 1);
         Set(VY_AUTO_SET_RATE, 1);
         RegisteredEvent images(handle, VY_EV_IMAGE);
