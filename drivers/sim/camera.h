@@ -28,6 +28,7 @@ struct ImageWishes
 {
     std::chrono::microseconds period{0};
     sim::Pattern pattern = Scene;
+    double noise = 0;
     bool silent = false;
     bool checksums = false;
 

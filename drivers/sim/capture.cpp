@@ -299,7 +299,8 @@ ImageTrailer Capture::Fill(const VyraImageLayout& layout, size_t room, uint32_t 
 {
     const Ticks sinceOpen = std::chrono::duration_cast<Ticks>(exposed - m_opened);
     const double seconds = std::chrono::duration<double>(sinceOpen).count();
-    const FrameSize size = Paint({m_camera.sensor, delivery, wishes.pattern, number, seconds}, layout, room);
+    const Frame frame{m_camera.sensor, delivery, wishes.pattern, wishes.noise, number, seconds};
+    const FrameSize size = Paint(frame, layout, room);
 
     m_lostFrames += wishes.lost;
     const size_t sent = size.compressedBytes ? size.compressedBytes : size_t{size.lines} * size.lineBytes;

@@ -1,10 +1,21 @@
 #include "drivers/sim/samples.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <random>
 
 namespace sim {
 namespace {
+
+// A pixel's noise is as many heads as that many coins show.
+constexpr int kCoins = 32;
+
+int Heads()
+{
+    thread_local std::mt19937 coins; // of the camera's thread: images differ, runs of a test don't
+    return std::popcount(static_cast<uint32_t>(coins()));
+}
 
 std::span<const int> First(const Axis& axis, int count)
 {
@@ -49,9 +60,14 @@ Samples::Samples(const Frame& frame, int width, int height, int bits, std::optio
       m_seen(m_columns.size()),
       m_samples(width)
 {
-    m_levels[Red] = LevelsFor(Red, m_output.gains.red);
-    m_levels[Green] = m_levels[Clear] = LevelsFor(Green, m_output.gains.green);
-    m_levels[Blue] = LevelsFor(Blue, m_output.gains.blue);
+    m_levels.resize(frame.noise > 0 ? kCoins + 1 : 1);
+    for (size_t heads = 0; heads < m_levels.size(); ++heads) {
+        const double noise = frame.noise * (2.0 * heads - kCoins) / std::sqrt(kCoins);
+        auto& levels = m_levels[heads];
+        levels[Red] = LevelsFor(Red, m_output.gains.red, noise);
+        levels[Green] = levels[Clear] = LevelsFor(Green, m_output.gains.green, noise);
+        levels[Blue] = LevelsFor(Blue, m_output.gains.blue, noise);
+    }
     if (m_isLit && m_output.columnOffset) {
         for (const int column : m_columns)
             m_columnOffsets.push_back(std::lround(m_output.columnOffset(column) * Sample(1)));
@@ -66,7 +82,7 @@ uint16_t Samples::Sample(double level) const
     return static_cast<uint16_t>((level > 0 ? std::min(level, 1.0) : 0) * ((1 << m_bits) - 1) + 0.5);
 }
 
-Samples::Levels Samples::LevelsFor(Filter filter, double gain) const
+Samples::Levels Samples::LevelsFor(Filter filter, double gain, double noise) const
 {
     const double exposure =
         m_output.exposureMs > 0 ? m_output.exposureMs / m_frame.sensor.model->exposureMs : 1;
@@ -76,6 +92,7 @@ Samples::Levels Samples::LevelsFor(Filter filter, double gain) const
         double level = seen / 255.0;
         if (m_isLit) {
             level *= exposure * gain;
+            level = std::max(level + noise * std::sqrt(level), 0.0);
             level = (m_output.response ? m_output.response(level) : level) + m_output.black;
         }
         if (table)
@@ -161,9 +178,11 @@ void Samples::Expose(int y)
         Look(m_rows[y], m_seen);
     const uint8_t* const seen = m_seen.data() + (m_isBlurred ? y * width : 0);
     const auto [even, odd] = Filters(m_rows[y]);
-    const uint16_t* const levels[]{m_levels[even].data(), m_levels[odd].data()};
+    const uint16_t* const levels[]{m_levels[0][even].data(), m_levels[0][odd].data()};
     for (size_t x = 0; x < width; ++x)
         m_samples[x] = levels[m_columns[x] & 1][seen[x]];
+    for (size_t x = 0; x < width && m_frame.noise > 0; ++x)
+        m_samples[x] = m_levels[Heads()][m_columns[x] & 1 ? odd : even][seen[x]];
 
     const int white = Sample(1);
     for (size_t x = 0; x < m_columnOffsets.size(); ++x)
@@ -216,7 +235,7 @@ bool Samples::RepeatsLineBeforeLast(int y) const
 {
     if (y < 2 || y >= std::ssize(m_rows) || m_isBlurred || m_output.testImage || m_output.alter)
         return false;
-    if (!m_frame.delivery.hotPixels.empty() || !m_frame.delivery.correctedPixels.empty())
+    if (m_frame.noise > 0 || !m_frame.delivery.hotPixels.empty() || !m_frame.delivery.correctedPixels.empty())
         return false;
     const int row = m_rows[y], before = m_rows[y - 2];
     switch (m_frame.pattern.kind) {

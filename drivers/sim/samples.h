@@ -19,6 +19,7 @@ struct Frame
     const Sensor& sensor;
     const Delivery& delivery;
     sim::Pattern pattern;
+    double noise;    // at white, as a share of it
     uint32_t number; // since the capture started
     double seconds;  // what moves in the scene goes by this time
 };
@@ -35,7 +36,7 @@ public:
 private:
     using Levels = std::array<uint16_t, 256>; // the samples for each brightness in the scene
 
-    Levels LevelsFor(Filter filter, double gain) const;
+    Levels LevelsFor(Filter filter, double gain, double noise) const;
     uint16_t Sample(double level) const;
     std::array<Filter, 2> Filters(int row) const; // of even and odd columns
     void Look(int row, std::span<uint8_t> seen) const;
@@ -51,9 +52,9 @@ private:
     const bool m_isLit;
     const std::span<const int> m_columns, m_rows; // those that the image has room for
 
-    std::array<Levels, kFilters> m_levels;
-    std::vector<int> m_columnOffsets; // in samples; empty: none
-    std::vector<uint8_t> m_seen;      // a line; of a blurred image, all lines
+    std::vector<std::array<Levels, kFilters>> m_levels; // with noise, for each number of heads
+    std::vector<int> m_columnOffsets;                   // in samples; empty: none
+    std::vector<uint8_t> m_seen;                        // a line; of a blurred image, all lines
     bool m_isBlurred = false;
     std::vector<uint16_t> m_samples;
 };

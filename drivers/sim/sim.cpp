@@ -24,6 +24,11 @@ void Camera::Pattern(sim::Pattern pattern)
     m_state->ChangeWishes([&](ImageWishes& wishes) { wishes.pattern = pattern; });
 }
 
+void Camera::Noise(double deviation)
+{
+    m_state->ChangeWishes([&](ImageWishes& wishes) { wishes.noise = deviation; });
+}
+
 void Camera::LoseNext(uint32_t frames)
 {
     m_state->ChangeWishes([&](ImageWishes& wishes) { wishes.lost = frames; });

@@ -128,6 +128,7 @@ public:
 
     // Flaws of the sensor; it has none at first.
     void HotPixels(std::vector<Pixel> pixels); // white in all patterns but Ramp
+    void Noise(double deviation);              // of Scene and Wall at white, as a share of it
     void
     ColumnPattern(double strength); // that share of white, times ColumnPatternValue, adds to Scene and Wall
 

@@ -31,6 +31,7 @@ struct Automatic : CameraTest
     void SetUp(uint16_t sensorId)
     {
         Open(world.Plug({.sensorId = sensorId}));
+        camera->Noise(0.006); // as real sensors have it
         ASSERT_EQ(vy_SetColorMode(handle, VY_SET_CM_RGB24), 0);
         Set(VY_AUTO_SET_SKIP, 0);
         Set(VY_AUTO_SET_WB_SKIP, 0);
@@ -111,17 +112,24 @@ struct Automatic : CameraTest
             if (light >= 20)
                 EXPECT_NEAR(last, 128, 5);
             TakeImages(4);
-            EXPECT_EQ(brightness(), last);
+            EXPECT_NEAR(brightness(), last, 1);
             EXPECT_EQ(Exposure(), exposure);
         }
     }
 
-    // Blue, green and red in the middle of the last image.
+    // Blue, green and red in the middle of the last image; the mean of some pixels has no noise.
     std::array<int, 3> Color() const
     {
-        const auto* pixel = reinterpret_cast<uint8_t*>(memory.address) + lines / 2 * memory.pitch;
-        pixel += 3 * (columns / 2);
-        return {pixel[0], pixel[1], pixel[2]};
+        constexpr int kSide = 16;
+        std::array<int, 3> color{};
+        for (int i = 0; i < kSide * kSide; ++i) {
+            const int x = columns / 2 + i % kSide, y = lines / 2 + i / kSide;
+            for (int c = 0; c < 3; ++c)
+                color[c] += uint8_t(memory.address[y * memory.pitch + 3 * x + c]);
+        }
+        for (int& sum : color)
+            sum /= kSide * kSide;
+        return color;
     }
 
     int32_t Tell(int32_t command, double value, double other = 0)
@@ -419,7 +427,7 @@ TEST_F(Automatic, PlanesAreMeasuredWhereTheyLieAlsoWithAbsolutePositions)
     ASSERT_EQ(vy_AOI(handle, VY_AOI_SET_BRIGHTNESS, &part, sizeof part), 0);
     Set(VY_AUTO_SET_EXPOSURE, 1);
     ASSERT_TRUE(Becomes([&] { return IsAtReference(); }));
-    EXPECT_NEAR(uint8_t(memory.address[columns * lines + 5000]), 128, 4) << "in the green plane";
+    EXPECT_NEAR(uint8_t(memory.address[columns * lines + 5000]), 128, 12) << "in the green plane";
 
     memory.Fill(0);
     for (int plane = 0; plane < 3; ++plane) // bright down to the middle of that part
