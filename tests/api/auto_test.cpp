@@ -812,9 +812,9 @@ struct WhiteLevel : Automatic
         });
     }
 
-    bool OnceEnds()
+    bool OnceEnds(const VY_PEAK_WHITE& configuration = kUsual)
     {
-        Control(2);
+        Control(2, configuration);
         return Becomes([&] { return Ask(vy_AutoParameter, VY_AUTO_PARAMETER_GET_PEAK_WHITE) == 0; });
     }
 };
@@ -937,6 +937,53 @@ TEST_F(WhiteLevel, ShortensTheExposureOfWhiteImagesAtEveryDepth)
         TakeImages(3);
         EXPECT_LT(Exposure(), 9);
         ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0); // before the mode changes
+    }
+}
+
+TEST_F(WhiteLevel, OnceEndsAtTheLimitsOfTheExposure)
+{
+    constexpr uint16_t mt9v022 = 19, imx249 = 551; // takes the next shorter exposure, the nearest one
+    constexpr uint8_t kDark = 2, kBright = 250;
+    struct Case
+    {
+        uint8_t light;
+        double minimum, maximum, reached; // ms
+    };
+    for (const uint16_t sensorId : {mt9v022, imx249}) {
+        ChangeCamera(sensorId);
+        LookAt(sim::Scene);
+        double longest = 0;
+        ASSERT_EQ(vy_Exposure(handle, VY_EXPOSURE_MAX, &longest, sizeof longest), 0);
+        for (const Case& c : {Case{kDark, 0, 0, longest},
+                              {kDark, 2 * longest, 0, longest},
+                              {kDark, 0, 40.01, 40.01},
+                              {kDark, 0, 40.03, 40.03},
+                              {kBright, 80.01, 0, 80.01},
+                              {kBright, 80.03, 0, 80.03}}) {
+            SCOPED_TRACE(testing::Message()
+                         << "sensor " << sensorId << ", " << c.minimum << " to " << c.maximum);
+            camera->Pattern(sim::Wall(c.light, c.light, c.light));
+            Control(0); // without limits: the new ones must fit to those before
+            VY_PEAK_WHITE limited = kUsual;
+            limited.exposure_min = c.minimum;
+            limited.exposure_max = c.maximum;
+            EXPECT_TRUE(OnceEnds(limited));
+            EXPECT_NEAR(Exposure(), c.reached, 0.1);
+        }
+    }
+}
+
+// The values of one grey spread, so those that the wanted share and too large a one reach differ a little.
+TEST_F(WhiteLevel, RestsBeforeAChartDespiteTheNoise)
+{
+    constexpr uint16_t imx249Mono = 550;
+    ChangeCamera(imx249Mono);
+    LookAt(sim::Scene);
+    ASSERT_EQ(vy_SetGamma(handle, 60), 0);
+    for (uint32_t target = 8; target <= 20; ++target) {
+        Expose(30);
+        Control(1, {.version = 1, .tolerance = 8, .target = target, .channel = 1});
+        EXPECT_TRUE(Rests()) << target << " %";
     }
 }
 

@@ -77,7 +77,6 @@ struct ExposureRange // ms
     double minimum = 0, maximum = 0, increment = 0;
 
     double Limited(double exposure) const { return std::max(minimum, std::min(exposure, maximum)); }
-    bool Allows(double exposure) const { return std::abs(Limited(exposure) - exposure) <= increment; }
 };
 
 std::optional<ExposureRange> AllowedExposures(CSensorBase& sensor, const VY_PEAK_WHITE& configuration)
@@ -85,8 +84,7 @@ std::optional<ExposureRange> AllowedExposures(CSensorBase& sensor, const VY_PEAK
     ExposureRange range;
     if (sensor.GetExposureRange(&range.minimum, &range.maximum, &range.increment) != kSuccess)
         return std::nullopt;
-    if (configuration.exposure_min != 0)
-        range.minimum = std::max(range.minimum, configuration.exposure_min);
+    range.minimum = range.Limited(configuration.exposure_min);
     if (configuration.exposure_max != 0)
         range.maximum = std::min(range.maximum, configuration.exposure_max);
     return range;
@@ -96,22 +94,25 @@ constexpr double kVisible = 0.02; // of an exposure: smaller steps can't be seen
 
 struct Exposure // ms
 {
-    double present = 0, increment = 0;
+    double ms = 0, increment = 0;
     double gamma = 1;     // of the image
     double tooBright = 0; // the last one that was, perhaps in another light
 
     // Lets values grow by that much. A gamma below 1 makes them grow faster than the exposure; one above 1
     // may not apply to raw images.
-    double For(double growth) const { return present * std::pow(growth, std::min(1.0, gamma)); }
+    double For(double growth) const { return ms * std::pow(growth, std::min(1.0, gamma)); }
 
-    double Next() const { return present + 1.25 * increment; } // is not rounded back to the present one
-    double NextVisible() const { return std::max(Next(), (1 + kVisible) * present); }
+    double Next() const { return ms + 1.25 * increment; } // is not rounded back to the present one
+    double NextVisible() const { return std::max(Next(), (1 + kVisible) * ms); }
+
+    // Not what a limit was rounded to: some sensors take the nearest increment, others the one below.
+    bool IsAnother(double exposure) const { return exposure >= Next() || exposure < ms - 0.505 * increment; }
 
     // Less far if that was too bright: dark colours can grow faster than the exposure.
     double HalfWayTo(double longer) const
     {
-        const double limit = tooBright > present ? std::min(longer, tooBright) : longer;
-        return std::max(std::sqrt(present * limit), NextVisible());
+        const double limit = tooBright > ms ? std::min(longer, tooBright) : longer;
+        return std::max(std::sqrt(ms * limit), NextVisible());
     }
 
     bool WasTooBright(double exposure) const
@@ -150,42 +151,46 @@ constexpr double kLargeExcess = 50; // percent of the pixels
 double ShorterExposure(const Exposure& exposure, double excess)
 {
     const double factor = excess < 3 ? 0.99 : excess < kLargeExcess ? 0.75 : 0.5;
-    return exposure.present * factor - exposure.increment / 2;
+    return exposure.ms * factor - exposure.increment / 2;
 }
 
 constexpr double kBelowWhite = 0.97; // of the highest value
 
 // Often no exposure has the wanted share of white pixels: on an evenly bright wall none or all of them are
-// white. Then it ends below white, where neither noise nor a lamp's ripple makes it white. None: it is there.
-std::optional<double> ExposureBelowWhite(const Exposure& exposure, double top, double value)
+// white. Then it ends below white, where neither noise nor a lamp's ripple makes it white.
+double ExposureBelowWhite(const Exposure& exposure, double top, double value)
 {
     const double longest = exposure.For(kBelowWhite * top / value);
     if (exposure.NextVisible() > longest)
-        return std::nullopt;
+        return exposure.ms;
     return exposure.HalfWayTo(longest); // safe with any tone curve
 }
 
-// None: the present one is the best. One that was too bright isn't tried again. The picture then still comes
-// near to white by what it shows itself, so little is lost if that was in another light.
-std::optional<double> LongerExposure(const Exposure& exposure, const WhiteShare& share)
+// Or the present one, if none is better. One that was too bright isn't tried again. The picture then still
+// comes near to white by what it shows itself, so little is lost if that was in another light.
+double LongerExposure(const Exposure& exposure, const WhiteShare& share)
 {
     const double top = share.top;
 
     // The wanted value becomes white. Of a black picture nothing is known but that it may be twice as long.
     const uint32_t wanted = share.ValueReachedBy([&](double now) { return now >= share.target; }, false);
-    const double white = wanted == 0 ? exposure.HalfWayTo(4 * exposure.present) : exposure.For(top / wanted);
+    const double white = wanted == 0 ? exposure.HalfWayTo(4 * exposure.ms) : exposure.For(top / wanted);
     const double better = std::max(white + exposure.increment / 2, exposure.Next());
 
     // If all pixels from these values on became white, that would be too many, or most of the picture.
     const uint32_t tooMany = share.ValueReachedBy([&](double now) { return now > share.most; }, true);
     const uint32_t nearlyAll =
         share.ValueReachedBy([&](double now) { return now > share.target + kLargeExcess; }, true);
+    const bool isBlack = tooMany == 0;
     const bool isEven = nearlyAll > kBelowWhite * wanted;
-    if (tooMany > 0 && (isEven || (tooMany >= wanted && exposure.WasTooBright(better))))
+    const bool reachWhiteTogether = tooMany > kBelowWhite * wanted; // noise sets them a little apart
+    const bool wasTooBright = reachWhiteTogether && exposure.WasTooBright(better);
+    if (!isBlack && (isEven || wasTooBright))
         return ExposureBelowWhite(exposure, top, tooMany);
-    const bool nextIsTooBright = exposure.present + exposure.increment > exposure.For(top / (tooMany + 1));
-    if (tooMany < wanted && nextIsTooBright)
-        return std::nullopt;
+    const bool nextIsTooBright =
+        tooMany < wanted && exposure.ms + exposure.increment > exposure.For(top / (tooMany + 1));
+    if (nextIsTooBright)
+        return exposure.ms;
     return better;
 }
 
@@ -232,22 +237,21 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
     const Exposure present{sensor.GetCurrentExposure(), range->increment, s.device.GetGamma(), s.tooBright};
     const WhiteShare share{counts, s.configuration};
     const double white = share.Present();
-    const bool isNew = std::exchange(s.judged, present.present) != present.present;
-    std::optional<double> exposure;
-    if (white > share.most) {
-        s.tooBright = present.present;
-        exposure = ShorterExposure(present, white - share.target);
-    } else if (white < share.least) {
-        exposure = LongerExposure(present, share);
-        if (!exposure && !range->Allows(present.present)) // the limits are new
-            exposure = present.present;
+    const bool isNew = std::exchange(s.judged, present.ms) != present.ms;
+    const bool isTooBright = white > share.most, isTooDark = white < share.least;
+    double exposure = present.ms;
+    if (isTooBright) {
+        s.tooBright = present.ms;
+        exposure = range->Limited(ShorterExposure(present, white - share.target));
+    } else if (isTooDark) {
+        exposure = range->Limited(LongerExposure(present, share));
     }
-    if (exposure) {
+    if (present.IsAnother(exposure)) {
         lock.unlock(); // nobody waits for the sensor
-        sensor.ApplyExposureAndTrigger(range->Limited(*exposure), 0);
+        sensor.ApplyExposureAndTrigger(exposure, 0);
         return;
     }
-    const bool mayBeOutdated = white < share.least && isNew; // taken before the exposure changed
+    const bool mayBeOutdated = (isTooBright || isTooDark) && isNew; // taken before the exposure changed
     if (s.once == 0 || mayBeOutdated)
         return;
     s.once = s.mode = 0;
