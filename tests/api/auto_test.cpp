@@ -862,6 +862,22 @@ TEST_F(WhiteLevel, KeepsToNewLimitsAlsoWhereItRests)
     EXPECT_NEAR(Exposure(), limited.exposure_max, 0.1);
 }
 
+// Where exposures are that short, one increment shows.
+TEST_F(WhiteLevel, ReachesALimitThatIsOneIncrementAway)
+{
+    LookAt(sim::Wall(2, 2, 2));
+    double increment = 0;
+    ASSERT_EQ(vy_Exposure(handle, VY_EXPOSURE_INC, &increment, sizeof increment), 0);
+    VY_PEAK_WHITE limited = kUsual;
+    for (const int increments : {4, 5, 6}) {
+        limited.exposure_max = increments * increment;
+        Control(0); // the new limits must fit to those before
+        Control(1, limited);
+        TakeImages(2);
+        EXPECT_NEAR(Exposure(), limited.exposure_max, 0.6 * increment);
+    }
+}
+
 TEST_F(WhiteLevel, ComesBackAfterAMomentOfBrighterLight)
 {
     LookAt(sim::Wall(60, 60, 60));

@@ -105,8 +105,7 @@ struct Exposure // ms
     double Next() const { return ms + 1.25 * increment; } // is not rounded back to the present one
     double NextVisible() const { return std::max(Next(), (1 + kVisible) * ms); }
 
-    // Not what a limit was rounded to: some sensors take the nearest increment, others the one below.
-    bool IsAnother(double exposure) const { return exposure >= Next() || exposure < ms - 0.505 * increment; }
+    bool IsAnother(double exposure) const { return std::abs(exposure - ms) > 0.01 * increment; }
 
     // Less far if that was too bright: dark colours can grow faster than the exposure.
     double HalfWayTo(double longer) const
@@ -248,8 +247,9 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
     }
     if (present.IsAnother(exposure)) {
         lock.unlock(); // nobody waits for the sensor
-        sensor.ApplyExposureAndTrigger(exposure, 0);
-        return;
+        if (present.IsAnother(sensor.ApplyExposureAndTrigger(exposure, 0)))
+            return;
+        lock.lock(); // a limit was rounded to the present exposure
     }
     const bool mayBeOutdated = (isTooBright || isTooDark) && isNew; // taken before the exposure changed
     if (s.once == 0 || mayBeOutdated)
