@@ -31,7 +31,7 @@ struct Automatic : CameraTest
     void SetUp(uint16_t sensorId)
     {
         Open(world.Plug({.sensorId = sensorId}));
-        camera->Noise(0.006); // as real sensors have it
+        camera->Noise(0.6 / 100); // as real sensors have it
         ASSERT_EQ(vy_SetColorMode(handle, VY_SET_CM_RGB24), 0);
         Set(VY_AUTO_SET_SKIP, 0);
         Set(VY_AUTO_SET_WB_SKIP, 0);
