@@ -227,8 +227,17 @@ private:
         const std::pair<const char*, std::function<void()>> ways[]{
             {"asked again: ", [] {}},
             {"cable: ", [&] { PullTheCable(); }},
-            {"file: ", [&] { vy_ResetToDefault(handle), load(); }},
-            {"next program: ", [&] { Close(), OpenFirst(), load(); }},
+            {"file: ",
+             [&] {
+                 vy_ResetToDefault(handle);
+                 load();
+             }},
+            {"next program: ",
+             [&] {
+                 Close();
+                 OpenFirst();
+                 load();
+             }},
         };
         for (const auto& [name, go] : ways) {
             go();
