@@ -1,5 +1,6 @@
 #include "drivers/sim/camera.h"
 
+#include "devicedriver/lost_requests.h"
 #include "devicedriver/user_space/capture_requests.h"
 
 #include <vyra/vyra.h>
@@ -391,12 +392,26 @@ void CameraState::ForgetRequests()
     m_requests.clear();
 }
 
-void CameraState::FailRequest(uint32_t n, uint32_t status)
+void CameraState::FailRequest(uint32_t n, uint32_t status, bool withRepetition)
 {
     const std::lock_guard lock(m_mutex);
     m_failAt = n;
     m_failStatus = status;
     m_stillFailing = 0;
+    m_failsRepetition = withRepetition;
+    m_awaitedRepetition.reset();
+}
+
+void CameraState::LoseAnswer(uint32_t n)
+{
+    const std::lock_guard lock(m_mutex);
+    m_loseAnswerAt = n;
+}
+
+bool CameraState::LosesAnswer()
+{
+    const std::lock_guard lock(m_mutex);
+    return m_loseAnswerAt > 0 && --m_loseAnswerAt == 0;
 }
 
 void CameraState::FailInARow(uint32_t requests)
@@ -411,15 +426,29 @@ void CameraState::Override(uint32_t code, OwnAnswer answer)
     m_overrides[code] = std::move(answer);
 }
 
+bool CameraState::Fails(uint32_t code, std::span<const uint8_t> buffer)
+{
+    if (m_awaitedRepetition && m_awaitedRepetition->code == code &&
+        std::ranges::equal(m_awaitedRepetition->bytes, buffer)) {
+        m_awaitedRepetition.reset();
+        return true;
+    }
+    if (m_failAt > 0 && --m_failAt == 0) {
+        m_stillFailing = m_failInARow;
+        if (m_failsRepetition && devicedriver::MayComeTwice(code, buffer))
+            m_awaitedRepetition = {code, {buffer.begin(), buffer.end()}};
+    }
+    if (m_stillFailing == 0)
+        return false;
+    --m_stillFailing;
+    return true;
+}
+
 std::optional<NtStatus> CameraState::TestAnswer(uint32_t code, Buffer buffer)
 {
     std::unique_lock lock(m_mutex);
-    if (m_failAt > 0 && --m_failAt == 0)
-        m_stillFailing = m_failInARow;
-    if (m_stillFailing > 0) {
-        --m_stillFailing;
+    if (Fails(code, buffer))
         return m_failStatus;
-    }
     const auto own = m_overrides.find(code);
     if (own == m_overrides.end() || !own->second)
         return std::nullopt;
@@ -459,6 +488,16 @@ NtStatus Session::Control(uint32_t code, Buffer buffer)
     m_camera->Log(code, buffer);
     if (const auto status = m_camera->TestAnswer(code, buffer))
         return *status;
+    const bool isAnswerLost = m_camera->LosesAnswer();
+    const NtStatus status = CarryOut(code, buffer);
+    if (!isAnswerLost)
+        return status;
+    std::ranges::fill(buffer, 0xEE);
+    return kStatusIoError;
+}
+
+NtStatus Session::CarryOut(uint32_t code, Buffer buffer)
+{
     if (code != request::InUse)
         return m_camera->Answer(code, buffer, m_capture, m_events);
     SetInUse(Load<uint32_t>(buffer, 0) != 0);

@@ -92,12 +92,15 @@ public:
     void Log(uint32_t code, std::span<const uint8_t> buffer);
     std::vector<Request> Requests() const;
     void ForgetRequests();
-    void FailRequest(uint32_t n, uint32_t status);
+    void FailRequest(uint32_t n, uint32_t status, bool withRepetition);
+    void LoseAnswer(uint32_t n);
     void FailInARow(uint32_t requests);
     void Override(uint32_t code, OwnAnswer answer);
     std::optional<NtStatus> TestAnswer(uint32_t code, std::span<uint8_t> buffer);
+    bool LosesAnswer();
 
 private:
+    bool Fails(uint32_t code, std::span<const uint8_t> buffer);
     uint64_t PixelTypes() const;
     uint8_t CameraId() const;
     void FillMemory();
@@ -121,6 +124,9 @@ private:
     std::vector<Request> m_requests;
     uint32_t m_failAt = 0, m_failStatus = 0;
     uint32_t m_failInARow = 1, m_stillFailing = 0;
+    bool m_failsRepetition = false;
+    std::optional<Request> m_awaitedRepetition; // of one that got lost
+    uint32_t m_loseAnswerAt = 0;
     std::map<uint32_t, OwnAnswer> m_overrides;
 };
 
@@ -136,6 +142,8 @@ public:
     void SetInUse(bool inUse);
 
 private:
+    NtStatus CarryOut(uint32_t code, std::span<uint8_t> buffer);
+
     const std::shared_ptr<CameraState> m_camera;
     const uint32_t m_key;
     RemoteEvents m_events;

@@ -91,7 +91,17 @@ double Camera::LensPosition() const
 
 void Camera::FailRequest(uint32_t n, uint32_t status)
 {
-    m_state->FailRequest(n, status);
+    m_state->FailRequest(n, status, status == kStatusIoError);
+}
+
+void Camera::LoseRequest(uint32_t n)
+{
+    m_state->FailRequest(n, kStatusIoError, false);
+}
+
+void Camera::LoseAnswer(uint32_t n)
+{
+    m_state->LoseAnswer(n);
 }
 
 void Camera::FailInARow(uint32_t requests)

@@ -136,8 +136,10 @@ public:
     void SharpestAt(double position);
     double LensPosition() const;
 
-    // Requests
-    void FailRequest(uint32_t n, uint32_t status = 0xC00000E9); // the n-th from now, counted from 1; 0: none
+    // Requests. The n-th is counted from now, the first is 1; 0: none.
+    void FailRequest(uint32_t n, uint32_t status = 0xC00000E9); // and, if it got lost, its repetition
+    void LoseRequest(uint32_t n);                               // alone
+    void LoseAnswer(uint32_t n);                                // to what the camera has carried out
     void FailInARow(uint32_t requests); // that many fail each time, for what the library tries again
     std::vector<Request> Requests() const;
     void ForgetRequests();

@@ -1,5 +1,10 @@
 #include "devicedriver/kernel_driver.h"
 
+#include "devicedriver/lost_requests.h"
+
+#include <algorithm>
+#include <new>
+#include <span>
 #include <utility>
 
 namespace devicedriver {
@@ -83,8 +88,21 @@ NtStatus KernelPort::IoControl(uint32_t code, void* buffer, uint32_t size, uint3
     lock.unlock();
     if (!port)
         return kStatusNoResource;
+    // Drivers write their answers over the question, also those that fail. Without memory it is asked once.
+    const std::span bytes(static_cast<uint8_t*>(buffer), size);
+    std::unique_ptr<uint8_t[]> question;
+    if (m_answers && MayComeTwice(code, bytes))
+        question.reset(new (std::nothrow) uint8_t[size]);
+    if (question)
+        std::ranges::copy(bytes, question.get());
+
     uint32_t answered = 0;
-    const NtStatus status = port->Control(code, buffer, size, &answered);
+    NtStatus status = port->Control(code, buffer, size, &answered);
+    if (status == kStatusIoError && question) {
+        std::copy_n(question.get(), size, bytes.begin());
+        status = port->Control(code, buffer, size, &answered);
+    }
+    m_answers = status != kStatusIoError;
     if (returned)
         *returned = answered;
     if (systemError)

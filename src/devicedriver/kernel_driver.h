@@ -49,6 +49,7 @@ private:
     std::atomic<uint32_t> m_users{0};
     std::shared_ptr<platform::DriverPort> m_port; // requests under way keep it
     std::mutex m_portMutex;
+    std::atomic<bool> m_answers{true}; // else repetitions would double the time that an outage takes
     bool m_hasSystemEvent = false;
 };
 

@@ -374,7 +374,7 @@ TEST_F(LostRequest, AboutOutputsLeavesThemAsTheyWere)
             EXPECT_EQ(vy_SetIOMask(handle, VY_GET_IO_MASK), kBoth);
             EXPECT_EQ(vy_SetIO(handle, VY_GET_IO), kSecondHigh);
             if (MessageOf(sent[i]) == 0x3440)
-                EXPECT_EQ(pulses(), toldOfPulses + 1) << "once more";
+                EXPECT_EQ(pulses(), toldOfPulses + 2) << "the repetition, and once more";
         }
     }
 }

@@ -157,11 +157,11 @@ TEST_F(CaptureTest, FailuresOfTheDriverAreReported)
     CDrvQueueMgr& link = device->link;
     uint32_t sequence, live;
     for (uint32_t n = 1; n <= 4; ++n) {
-        camera.FailRequest(n);
+        camera.LoseRequest(n);
         const bool started = link.StartCapture(&sequence, 0) == 0;
         link.IsCapturing(&live);
         EXPECT_EQ(live, started) << n;
-        camera.FailRequest(0);
+        camera.LoseRequest(0);
         EXPECT_EQ(link.StopLive(VY_DONT_WAIT), 0) << n;
         link.Control()->ForceConfigPush();
     }

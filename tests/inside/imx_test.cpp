@@ -230,12 +230,12 @@ TEST_F(Imx249, RunsAsBeforeWhenAChangeFails)
         uint32_t request = 1;
         for (; request < 200; ++request) {
             camera.ForgetRequests();
-            camera.FailRequest(request);
+            camera.LoseRequest(request);
             if (change() == kSuccess)
                 break;
             ASSERT_EQ(state(), before) << name << ", request " << request;
         }
-        camera.FailRequest(0);
+        camera.LoseRequest(0);
         EXPECT_EQ(camera.Requests().size(), request - 1) << name << ": a failure went unnoticed";
         EXPECT_NE(state(), before) << name;
     }

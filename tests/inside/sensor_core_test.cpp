@@ -286,11 +286,11 @@ TEST_P(FailedRequest, LeavesTheCameraClosedOrUsable)
     size_t requests = 0;
     for (uint32_t n = 1; n <= requests + 1; ++n) {
         camera.ForgetRequests();
-        camera.FailRequest(n);
+        camera.LoseRequest(n);
         uint32_t handle = 0;
         const int code = vy_InitCamera(&handle, 0);
         requests = std::max(requests, camera.Requests().size());
-        camera.FailRequest(0);
+        camera.LoseRequest(0);
         if (code == 0)
             EXPECT_EQ(vy_ExitCamera(handle), 0) << n;
         EXPECT_FALSE(camera.InUse()) << n;
