@@ -110,7 +110,8 @@ void AcquisitionWorker::Run()
 {
     constexpr int kMostFailures = 3; // in a row
     int failures = 0;
-    for (uint32_t taken = 1; m_running; ++taken) {
+    uint32_t left = m_images; // stays 0 where they are endless
+    while (m_running) {
         Buffer buffer;
         const Arrival arrival = Await(buffer);
         if (!m_running)
@@ -119,7 +120,7 @@ void AcquisitionWorker::Run()
         failures = arrival == Arrival::Failed ? failures + 1 : 0;
 
         // The camera is left before the last image is passed on, because whoever gets that may go on at once.
-        const bool isLast = taken == m_images || failures == kMostFailures;
+        const bool isLast = (left != 0 && --left == 0) || failures == kMostFailures;
         if (isLast) {
             EndCamera();
             if (!m_running.exchange(false))
