@@ -101,6 +101,27 @@ TEST_F(FreshZentCamera, KeepsItsExposureAlsoWithoutAFrameRate)
     EXPECT_EQ(zent->Float("ExposureTime"), 5000);
 }
 
+// The camera slows down for it.
+TEST_F(FreshZentCamera, KeepsAnExposureThatIsLongerThanItsFrames)
+{
+    Open({});
+    ASSERT_EQ(vy_SetFrameRate(handle, 25, nullptr), 0);
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 200.0), 0);
+    const std::function<int32_t()> changes[]{
+        [&] { return vy_SetImageAOI(handle, 64, 32, 320, 240); },
+        [&] {
+            return Tell(vy_AOI, VY_AOI_SET_POS, VY_PAIR{0, 0});
+        },
+        [&] { return vy_SetBinning(handle, VY_BINNING_X2 | VY_BINNING_Y2); },
+        [&] { return vy_SetBinning(handle, VY_BINNING_OFF); },
+        [&] { return vy_SetSubSampling(handle, VY_BINNING_X2 | VY_BINNING_Y2); },
+    };
+    for (const auto& change : changes) {
+        EXPECT_EQ(change(), 0);
+        EXPECT_EQ(zent->Float("ExposureTime"), 200'000) << &change - changes;
+    }
+}
+
 // A third of 1936 columns is 645, which no width reaches, as widths have steps of 8.
 TEST_F(FreshZentCamera, ShowsAlsoTheLastColumnsOfBinnedImages)
 {

@@ -126,9 +126,10 @@ int CSensorBase::FollowAoiWithExposure(double frames)
     // What the last area has rounded off comes back.
     const bool isFollowed = settings.exposure == m_followedExposure.reached;
     const double wish = isFollowed ? m_followedExposure.wanted : settings.exposure;
+    const bool isSlowedDown = Family() == SensorFamily::Zent; // by exposures beyond the range
     const double wanted = !isRangeKnown ? wish
                           : unset       ? longest
-                                        : std::max(std::min(wish, longest), shortest);
+                                        : std::max(isSlowedDown ? wish : std::min(wish, longest), shortest);
     const bool exposed = ApplyExposureAndTrigger(wanted, Traits().exposesWholeFrames) != -1.0;
     RenewTiming(*this);
     m_followedExposure = {};
