@@ -187,6 +187,7 @@ private:
     void WriteStopped(const Node& node, const std::function<void()>& write);
 
     void EndInitialSettings();
+    int ShowWholeSensor();
     void AskForAutomaticControl();
     void AskForFormat(CameraParameterRecord& record);
     void AskForArea(CameraParameterRecord& record);

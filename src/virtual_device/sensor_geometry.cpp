@@ -25,23 +25,25 @@ int64_t StepOf(const IntegerNode& node) // some tell none, or absurd ones
     return std::clamp<int64_t>(node.Increment(), 1, INT32_MAX);
 }
 
-// Offset and size leave room for each other, so the way to another area leads through the smallest one. A
-// move keeps the size, which a camera doesn't let change while it sends images. What doesn't fit becomes the
-// whole length. Where sizes have greater steps than places, an area may end behind the greatest size.
-void Place(const IntegerNode& offset, const IntegerNode& size, int64_t first, int64_t last)
+// Offset and size leave room for each other, so another size is set at the first place. A move keeps the
+// size, which a camera doesn't let change while it sends images. Where sizes have greater steps than places,
+// an area may end behind the greatest size.
+void Place(const IntegerNode& offset, const IntegerNode& size, int64_t first, int64_t length)
 {
-    const int64_t length = std::max(last - first + 1, size.Minimum());
-    if (length != size.Value() || first > offset.Maximum()) {
+    if (length != size.Value()) {
         offset.SetValue(offset.Minimum());
-        size.SetValue(size.Minimum());
-        const int64_t whole = size.Maximum();
-        size.SetValue(std::min(length, whole));
-        if (length > whole || first > offset.Maximum()) {
-            size.SetValue(whole);
-            return;
-        }
+        Require(length <= size.Maximum());
+        size.SetValue(length);
     }
-    offset.SetValue(RoundDown(first, StepOf(offset)));
+    const int64_t place = RoundDown(first, StepOf(offset));
+    Require(place <= offset.Maximum());
+    offset.SetValue(place);
+}
+
+void ShowAll(const IntegerNode& offset, const IntegerNode& size)
+{
+    offset.SetValue(offset.Minimum());
+    size.SetValue(size.Maximum());
 }
 
 // ---- Binning and subsampling
@@ -108,8 +110,25 @@ int Sensor::SetAoi(const Rect& area, bool)
     return Answer([&] {
         const IntegerNode x = Needed<IntegerNode>("OffsetX"), y = Needed<IntegerNode>("OffsetY");
         const IntegerNode width = Needed<IntegerNode>("Width"), height = Needed<IntegerNode>("Height");
-        Place(x, width, area.x0, area.x1);
-        Place(y, height, area.y0, area.y1);
+        const int64_t formerX = x.Value(), formerWidth = width.Value();
+        const int64_t formerY = y.Value(), formerHeight = height.Value();
+        const int code = Guarded([&] {
+            Place(x, width, area.x0, std::max<int64_t>(area.width(), width.Minimum()));
+            Place(y, height, area.y0, std::max<int64_t>(area.height(), height.Minimum()));
+        });
+        if (code != kSuccess) { // the first failure counts
+            Guarded([&] { Place(x, width, formerX, formerWidth); });
+            Guarded([&] { Place(y, height, formerY, formerHeight); });
+        }
+        Check(code);
+    });
+}
+
+int Sensor::ShowWholeSensor()
+{
+    return Answer([&] {
+        ShowAll(Needed<IntegerNode>("OffsetX"), Needed<IntegerNode>("Width"));
+        ShowAll(Needed<IntegerNode>("OffsetY"), Needed<IntegerNode>("Height"));
     });
 }
 

@@ -125,7 +125,7 @@ void Sensor::EndInitialSettings()
     for (const char* factor :
          {"BinningHorizontal", "BinningVertical", "DecimationHorizontal", "DecimationVertical"})
         Answer([&] { SetIntegerClamped(Features(), factor, 1); });
-    SetAoi({0, 0, INT32_MAX, INT32_MAX}, false);
+    ShowWholeSensor();
     Answer([&] { SetFloatClamped(Features(), "FlashDuration", 0); });
 }
 

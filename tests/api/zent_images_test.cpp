@@ -122,6 +122,27 @@ TEST_F(FreshZentCamera, KeepsAnExposureThatIsLongerThanItsFrames)
     }
 }
 
+TEST_F(FreshZentCamera, KeepsItsAreaWhenTheNextReachesOverTheEdge)
+{
+    Open({});
+    const VY_RECT area{64, 32, 320, 240};
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, area), 0);
+    for (const VY_RECT& refused : {VY_RECT{400, 32, 320, 240},
+                                   {64, 300, 320, 240},
+                                   {64, 32, 608, 240},
+                                   {0, 2, 640, 480},
+                                   {640, 480, 16, 2}}) {
+        SCOPED_TRACE(testing::Message() << refused.x << ", " << refused.y << " " << refused.width);
+        EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET, refused), VY_ERROR_PARAMETER);
+        const auto now = Ask<VY_RECT>(vy_AOI, VY_AOI_GET);
+        EXPECT_EQ(std::tie(now.x, now.y, now.width, now.height),
+                  std::tie(area.x, area.y, area.width, area.height));
+        EXPECT_EQ(zent->Integer("OffsetX"), area.x);
+        EXPECT_EQ(zent->Integer("Height"), area.height);
+        EXPECT_EQ(TakeImage(), 0);
+    }
+}
+
 // A third of 1936 columns is 645, which no width reaches, as widths have steps of 8.
 TEST_F(FreshZentCamera, ShowsAlsoTheLastColumnsOfBinnedImages)
 {
