@@ -137,6 +137,12 @@ void Camera::AddHotPixel(int x, int y)
     m_state->hotPixels.emplace_back(x, y);
 }
 
+void Camera::ClockRate(double rate)
+{
+    const Change change;
+    m_state->clockRate = rate;
+}
+
 void Camera::FramePeriod(std::chrono::microseconds period)
 {
     const Change change;

@@ -131,6 +131,7 @@ public:
     void Show(Scene scene);
     void AddHotPixel(int x, int y);                     // of the sensor; always at full scale
     void FramePeriod(std::chrono::microseconds period); // whatever rate and exposure are; 0: as they are
+    void ClockRate(double rate);                        // of its time stamps, 1: as the computer's clock
     void WaitForBuffers(bool wait);                     // in place of underruns, for a busy machine
     void IncompleteNext(uint32_t frames);
     void DropNext(uint32_t frames);                  // they count in "StreamDroppedFrameCount"

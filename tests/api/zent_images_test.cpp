@@ -469,6 +469,26 @@ TEST_F(ZentImages, HaveTheDateOfTheirTime)
     }
 }
 
+TEST_F(ZentImages, NeverHaveAnEarlierDateThanTheLast)
+{
+    StartLive();
+    zent->FramePeriod(5ms);
+    zent->ClockRate(1.05); // far more than that of any camera, so that a few seconds are enough
+    const auto msOfDay = [](const VY_IMAGE_INFO& info) {
+        return ((info.hour * 60 + info.minute) * 60 + info.second) * 1000 + info.ms;
+    };
+    VY_IMAGE_INFO info{};
+    ASSERT_EQ(Next(info), 0);
+    const uint64_t first = info.device_time;
+    while (info.device_time - first < 30'000'000) {
+        const int before = msOfDay(info);
+        ASSERT_EQ(Next(info), 0);
+        const int passed = msOfDay(info) - before;
+        ASSERT_TRUE(passed >= 0 || passed < -80'000'000) << passed << " ms"; // or it is midnight
+    }
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+}
+
 TEST_F(ZentImages, AreReportedWhenTheyAreLost)
 {
     constexpr struct

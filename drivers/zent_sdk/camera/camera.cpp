@@ -137,8 +137,8 @@ Frame CameraState::Expose(Clock::time_point due)
     signals.Expose();
 
     Frame frame{.id = m_exposed,
-                .timestamp =
-                    static_cast<uint64_t>(std::chrono::nanoseconds(*m_lastFrame - m_poweredAt).count()),
+                .timestamp = static_cast<uint64_t>(
+                    std::chrono::nanoseconds(*m_lastFrame - m_poweredAt).count() * clockRate),
                 .hasChunks = features.Int("ChunkModeActive") != 0,
                 .recipe = RecipeOf(*this)};
     if (!nextFates.empty()) {

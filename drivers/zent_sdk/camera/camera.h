@@ -79,6 +79,7 @@ public:
     std::deque<Fate> nextFates;
     Clock::duration fixedPeriod{};
     Clock::duration nextDelay{};
+    double clockRate = 1;
     bool silent = false;
     bool waitsForBuffers = false;
 

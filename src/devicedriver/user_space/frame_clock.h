@@ -9,8 +9,8 @@ namespace devicedriver {
 class FrameClock
 {
 public:
-    // Local time when the camera's clock was 0, told with each image that arrives; the same for all of them
-    // until one of the two clocks is set.
+    // Local time when the camera's clock was 0, told with each image that arrives. It changes by little from
+    // one to the next, until one of the two clocks is set.
     uint64_t Beginning(uint64_t timeStamp);
 
     // For an image without a time stamp: what the camera's clock shows. Of a camera that never sends any it
