@@ -39,6 +39,8 @@ void TakeOverSettings(CDevice& device, std::optional<int32_t> colorMode = {})
     if (colorMode)
         Provide(record, &CameraParameterRecord::ColorMode, static_cast<uint16_t>(*colorMode));
     ApplyParameterSet(device, record); // what it refuses it has already
+    if (device.IsColorCamera())
+        std::ignore = MakeSurely([&] { return device.ReapplyColorCorrection(); }); // its matrix may be off
     const uint32_t pulses = FindOpenDevice(device.GetDeviceId())->Lines().Ask().pulses;
     std::ignore = MakeSurely([&] { return device.io.StartUp(); }); // asks for the pulses' times
     std::ignore = MakeSurely([&] { return device.io.SetPwmMode(pulses); });

@@ -227,7 +227,8 @@ void Sensor::AskForArea(CameraParameterRecord& record)
         Provide(record, &Record::Binning, static_cast<uint16_t>(mode));
     if (GetSubsampling(&mode) == kSuccess)
         Provide(record, &Record::Subsampling, static_cast<uint16_t>(mode));
-    GetMirror(&m_state.mirror);
+    if (GetMirror(&m_state.mirror) == kSuccess && IsMirrorX()) // else the library may mirror
+        Provide(record, &Record::RopEffect, static_cast<uint16_t>(m_state.mirror));
 }
 
 void Sensor::AskForTiming(CameraParameterRecord& record)

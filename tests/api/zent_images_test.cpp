@@ -167,6 +167,27 @@ TEST_F(FreshZentCamera, RefusesColorModesThatGiveNoImage)
     ExpectAnImage();
 }
 
+TEST_F(FreshZentCamera, GoesOnWithItsColorCorrectionAfterASetWithoutOne)
+{
+    Open({});
+    constexpr int32_t mode = VY_CM_BGR8_PACKED;
+    ASSERT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_SAVE, nullptr, 0), 0);
+    ASSERT_EQ(vy_SetColorConverter(handle, mode, VY_CONVERTER_CAMERA), 0);
+    ASSERT_EQ(vy_SetColorMode(handle, mode), 0);
+    const auto take = [&] {
+        const Memory memory = Take(zent_sim::Wall(160, 100, 40), 24);
+        return std::vector(memory.address, memory.address + 3);
+    };
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_OFF, nullptr), 0);
+    const auto pale = take();
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_SET_1, nullptr), 0);
+    const auto colored = take();
+    ASSERT_NE(colored, pale);
+    ASSERT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_LOAD, nullptr, 0), 0);
+    ASSERT_EQ(vy_SetColorMode(handle, mode), 0);
+    EXPECT_EQ(take(), colored);
+}
+
 TEST_F(FreshZentCamera, HasTheSameGreyWhereverItsMosaicBegins)
 {
     int32_t usual = 0;

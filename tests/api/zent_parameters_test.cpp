@@ -89,6 +89,17 @@ TEST_F(ZentParameters, ComeBackFromFilesAndFromTheCamera)
     }
 }
 
+TEST_F(ZentParameters, LeaveTheCamerasMirrorAsTheySetIt)
+{
+    ASSERT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
+    ASSERT_EQ(Command(VY_PARAMETER_SET_LOAD), 0);
+    EXPECT_EQ(zent->Integer("ReverseX"), 0);
+    Replug();
+    EXPECT_EQ(zent->Integer("ReverseX"), 0);
+    EXPECT_EQ(vy_SetRopEffect(handle, VY_GET_MIRROR, 0, 0), 0);
+}
+
 // The camera tells only its pixel format, which serves many colour modes.
 TEST_F(ZentParameters, LeaveTheColorModeThatFitsThem)
 {
