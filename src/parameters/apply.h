@@ -152,6 +152,7 @@ private:
     void SetLineAreaList();
     bool ChooseHalvedSize() const;
     void PlaceArea(const Rect& before);
+    void PlaceNear(double x, double y);
     void InRawMode(const std::function<void()>& set);
     double SetSavedFrameRate(double rate) const; // answers the rate reached
     void SetExposure() const;

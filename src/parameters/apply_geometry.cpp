@@ -196,6 +196,15 @@ void ParameterApplier::SetArea()
 {
     Rect before;
     m_device.link.GetSensorGeometry(&before);
+    const SensorGeometry kept = m_sensor.geometry;
+    const bool isReducedAnew =
+        Get(&Record::Binning).value_or(kept.binning.mode) != kept.binning.mode ||
+        Get(&Record::Subsampling).value_or(kept.subsampling.mode) != kept.subsampling.mode;
+    // Other sensors show all of themselves by now. A narrow area at the edge has no place under another
+    // binning.
+    const bool mayNotFit = isReducedAnew && m_sensor.Traits().changesByItself;
+    if (mayNotFit)
+        std::ignore = m_sensor.SetImagePos(0, 0);
     if (!ChooseHalvedSize()) {
         With(&Record::Binning, [&](uint32_t mode) {
             if (m_sensor.Traits().binsWithArea)
@@ -206,6 +215,8 @@ void ParameterApplier::SetArea()
         With(&Record::Subsampling,
              [&](uint32_t mode) { Insist([&] { return m_sensor.ApplySubsampling(mode, 0); }); });
     }
+    if (mayNotFit) // the record's area may be refused
+        PlaceNear(kept.x, kept.y);
     const auto scalerMode = Get(&Record::ScalerMode);
     const auto scalerFactor = Get(&Record::ScalerFactor);
     if (scalerMode && scalerFactor)
@@ -214,6 +225,16 @@ void ParameterApplier::SetArea()
     PlaceArea(before);
     if (m_sensor.IsNotBlockCamera())
         Insist([&] { return ApplyTriggerModeFromRecord(m_device, m_record); });
+}
+
+// In pixels of the sensor.
+void ParameterApplier::PlaceNear(double x, double y)
+{
+    const auto place = [](double wanted, uint32_t most) {
+        return static_cast<int32_t>(std::min(static_cast<uint32_t>(wanted), most));
+    };
+    std::ignore = m_sensor.SetImagePos(place(x / m_sensor.geometry.FactorX(), m_sensor.GetAoiPosXMax()),
+                                       place(y / m_sensor.geometry.FactorY(), m_sensor.GetAoiPosYMax()));
 }
 
 // The OV5640 has sizes with half of the pixels, which a file tells as binned and subsampled at once: nobody

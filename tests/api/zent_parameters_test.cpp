@@ -89,6 +89,39 @@ TEST_F(ZentParameters, ComeBackFromFilesAndFromTheCamera)
     }
 }
 
+TEST_F(ZentParameters, BinAlsoWhereANarrowAreaAtTheEdgeWasInUse)
+{
+    const std::string file = folder.Path() / "binned.ini";
+    const auto areaIs = [&](VY_RECT area) {
+        return zent->Integer("OffsetX") == area.x && zent->Integer("OffsetY") == area.y &&
+               zent->Integer("Width") == area.width && zent->Integer("Height") == area.height;
+    };
+    for (const auto reduce : {vy_SetBinning, vy_SetSubSampling}) {
+        ASSERT_EQ(reduce(handle, VY_BINNING_X2 | VY_BINNING_Y2), 0);
+        ASSERT_EQ(vy_SetImageAOI(handle, 32, 16, 160, 120), 0);
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(reduce(handle, 0), 0);
+        ASSERT_EQ(vy_SetImageAOI(handle, 0, 0, 16, 2), 0);
+        ASSERT_EQ(vy_SetImageAOI(handle, 624, 478, 16, 2), 0);
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_EQ(reduce(handle, VY_GET_BINNING), VY_BINNING_X2 | VY_BINNING_Y2);
+        EXPECT_TRUE(areaIs({32, 16, 160, 120}));
+        EXPECT_EQ(TakeImage(), 0);
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    }
+
+    // An area that the camera refuses leaves the former one.
+    std::string text = folder.Read("binned.ini");
+    const size_t place = text.find("Start X=");
+    ASSERT_NE(place, text.npos);
+    text.replace(place, text.find('\n', place) - place, "Start X=1000");
+    folder.Write("binned.ini", text);
+    ASSERT_EQ(vy_SetImageAOI(handle, 320, 240, 64, 32), 0);
+    std::ignore = vy_LoadParameters(handle, file.c_str());
+    EXPECT_TRUE(areaIs({160, 120, 32, 16}));
+    EXPECT_EQ(TakeImage(), 0);
+}
+
 TEST_F(ZentParameters, LeaveTheCamerasMirrorAsTheySetIt)
 {
     ASSERT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
