@@ -10,6 +10,7 @@ void Sequencer::Command(uint32_t command, uint32_t value)
     {
         Reset = 0,
         Run = 1,
+        Edit = 2,
         SelectSet = 5,
         StoreSet = 6, // its command buffers follow
         StartSet = 9,
@@ -24,8 +25,11 @@ void Sequencer::Command(uint32_t command, uint32_t value)
         *this = {};
         break;
     case Run:
-        m_running = value != 0;
+        m_running = value != 0 && !m_edited;
         m_current = m_start;
+        break;
+    case Edit:
+        m_edited = value != 0;
         break;
     case SelectSet:
         m_selected = asSet;

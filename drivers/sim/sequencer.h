@@ -39,7 +39,7 @@ private:
 
     std::array<Set, 32> m_sets;
     uint32_t m_selected = 0, m_path = 0, m_start = 0, m_current = 0;
-    bool m_running = false;
+    bool m_running = false, m_edited = false; // one ends the other
 };
 
 }

@@ -1,6 +1,8 @@
 #include "device/sequencer/control.h"
 
+#include "camera/factors.h"
 #include "device/device.h"
+#include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
 #include "device/sequencer/sequencer_control.h"
 #include "link/control.h"
@@ -8,6 +10,7 @@
 #include "link/features/request_manager.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 namespace sequencer {
@@ -39,6 +42,13 @@ CRequestManager SensorChannel(CDevice& device)
     if (const auto& channel = device.sensor->GetRequestManager())
         return CRequestManager(*channel);
     return CRequestManager(device.driver, BusOfClassicSensor(FamilyOf(device.GetSensorId())));
+}
+
+FeatureValue Scaled(FeatureValue value, double factor)
+{
+    if (auto* place = std::get_if<int32_t>(&value))
+        *place = static_cast<int32_t>(std::lround(*place * factor));
+    return value;
 }
 
 template <class Value>
@@ -96,6 +106,8 @@ void SequencerControl::SetSequencerEnabled(bool on)
     uint32_t live = 0;
     if (on && m_device.link.IsCapturing(&live) && live)
         throw VYIErrorException(kCaptureRunning);
+    if (on && AreSetsOutdated())
+        RestoreToCamera();
     Send(kRun, on);
     if (m_running && !on)
         RepeatSettings();
@@ -178,8 +190,15 @@ void SequencerControl::SaveCurrentSet()
 void SequencerControl::StoreSet()
 {
     Send(kStoreSet, 0);
-    Current().valid = true;
+    Set& set = Current();
+    set.valid = true;
+    set.sentFor = {};
+    set.stored.clear();
+    for (int32_t feature : m_enabledFeatures)
+        if (m_device.sensor->GetSequencer()->HasFeature(feature))
+            set.stored[feature] = Scaled(ReadFeature(feature), PixelsOf(feature));
     RecordSet();
+    set.sentFor = CurrentReadout();
 }
 
 // ---- features
@@ -218,7 +237,8 @@ FeatureValue SequencerControl::GetFeatureValue()
 {
     if (!Current().valid)
         throw VYIErrorException(kNotSupported);
-    return Current().values[static_cast<int32_t>(m_selectedFeature)];
+    const auto value = Current().reached.find(static_cast<int32_t>(m_selectedFeature));
+    return value != Current().reached.end() ? value->second : FeatureValue{};
 }
 
 uint64_t SequencerControl::GetSupportedFeatures()
@@ -232,6 +252,35 @@ uint64_t SequencerControl::GetEnabledFeatures()
     for (int32_t feature : m_enabledFeatures)
         mask |= static_cast<uint32_t>(feature);
     return mask;
+}
+
+// Of the sensor for one of the image.
+double SequencerControl::PixelsOf(int32_t feature) const
+{
+    const SensorGeometry& geometry = m_device.sensor.geometry;
+    return feature == AoiOffsetX ? geometry.FactorX() : geometry.FactorY();
+}
+
+FeatureValue SequencerControl::InImage(int32_t feature, const FeatureValue& stored) const
+{
+    return Scaled(stored, 1 / PixelsOf(feature));
+}
+
+FeatureValue SequencerControl::NearestPossible(int32_t feature, const FeatureValue& stored)
+{
+    CSensorBase& sensor = m_device.sensor;
+    const auto place = [&](uint32_t most, uint32_t step) {
+        const auto wanted = static_cast<uint32_t>(std::get<int32_t>(InImage(feature, stored)));
+        return static_cast<int32_t>(camera::RoundDown(std::min(wanted, most), step));
+    };
+    double shortest = 0, longest = 0, step = 0;
+    if (feature == Exposure && sensor.GetExposureRange(&shortest, &longest, &step) == kSuccess)
+        return std::max(std::min(std::get<double>(stored), longest), shortest);
+    if (feature == AoiOffsetX)
+        return place(sensor.GetAoiPosXMax(), sensor.GetAoiPosXInc());
+    if (feature == AoiOffsetY)
+        return place(sensor.GetAoiPosYMax(), sensor.GetAoiPosYInc());
+    return stored;
 }
 
 FeatureValue SequencerControl::ReadFeature(int32_t feature)
@@ -267,7 +316,12 @@ FeatureValue SequencerControl::ReadFeature(int32_t feature)
 void SequencerControl::ApplyFeature(int32_t feature, const FeatureValue& value)
 {
     CSensorBase& sensor = m_device.sensor;
-    const Rect& area = sensor.geometry.image;
+    const auto move = [&](int32_t x, int32_t y) {
+        const Rect& area = sensor.geometry.image;
+        const auto left = static_cast<uint32_t>(x), top = static_cast<uint32_t>(y);
+        constexpr uint32_t kMoveOnly = 1;
+        Check(sensor.SetImageArea({left, top, left + area.width() - 1, top + area.height() - 1}, kMoveOnly));
+    };
     switch (feature) {
     case Exposure:
         if (sensor.ApplyExposureAndTrigger(std::get<double>(value), 0) < 0)
@@ -279,10 +333,10 @@ void SequencerControl::ApplyFeature(int32_t feature, const FeatureValue& value)
         break;
     }
     case AoiOffsetX:
-        Check(sensor.SetImagePos(std::get<int32_t>(value), static_cast<int32_t>(area.y0)));
+        move(std::get<int32_t>(value), static_cast<int32_t>(sensor.geometry.image.y0));
         break;
     case AoiOffsetY:
-        Check(sensor.SetImagePos(static_cast<int32_t>(area.x0), std::get<int32_t>(value)));
+        move(static_cast<int32_t>(sensor.geometry.image.x0), std::get<int32_t>(value));
         break;
     case Flash: {
         const auto& flash = std::get<FlashParam>(value);
@@ -405,15 +459,37 @@ private:
 
 void SequencerControl::RecordSet()
 {
-    const auto registers = m_device.sensor->GetSequencer();
+    Set& set = Current();
+    set.reached.clear();
     Recorder recorder(m_device);
-    for (int32_t feature : m_enabledFeatures) {
-        if (!registers->HasFeature(feature))
+    for (const auto& [feature, value] : set.stored) {
+        if (!m_enabledFeatures.contains(feature))
             continue;
         recorder.AddFeature(feature);
-        Current().values[feature] = ReadFeature(feature);
+        set.reached[feature] = ReadFeature(feature);
     }
     recorder.Flush(m_device.link.board.Has(capability::SequencerFeatures) ? 0x42 : 0x82);
+}
+
+bool SequencerControl::AreSetsOutdated()
+{
+    const Readout now = CurrentReadout();
+    return std::ranges::any_of(m_sets, [&](const Set& set) { return set.valid && set.sentFor != now; });
+}
+
+SequencerControl::Readout SequencerControl::CurrentReadout()
+{
+    CSensorBase& sensor = m_device.sensor;
+    double shortest = 0, longest = 0;
+    Readout now{.scaler = sensor.geometry.scaler,
+                .clock = sensor.settings.pixelClock,
+                .width = sensor.geometry.sensor.width(),
+                .height = sensor.geometry.sensor.height(),
+                .binning = sensor.geometry.binning.mode,
+                .subsampling = sensor.geometry.subsampling.mode};
+    sensor.GetExposureRange(&shortest, &longest, &now.rowTime); // exposures have the steps of rows
+    m_device.GetRopEffect(&now.mirror);
+    return now;
 }
 
 // The sensor still has what the set of its last image wrote past the library, which believes to know what is
@@ -441,14 +517,35 @@ void SequencerControl::RepeatSettings()
         Check(sensor.ApplyAoi(sensor.geometry.image, 1));
 }
 
-// What the library keeps stays as it is, also after a failure: the next return needs it again.
+// What the application has stored stays as it is, also after a failure: the next return needs it again.
 void SequencerControl::RestoreToCamera()
 {
     Send(kReset, 1);
+    for (Set& set : m_sets)
+        set.sentFor = {};
     if (!m_running && !m_editing && m_enabledFeatures.empty() && std::ranges::none_of(m_sets, &Set::valid))
         return;
 
     Send(kEdit, true);
+    const int restored = Guarded([this] { RestoreSets(); });
+    if (!m_editing)
+        Send(kEdit, false);
+    Check(restored);
+    const Readout now = CurrentReadout();
+    for (Set& set : m_sets)
+        set.sentFor = now;
+    if (m_running)
+        Send(kRun, true);
+}
+
+// A set that fails doesn't keep the others from the camera; the first failure is told.
+void SequencerControl::RestoreSets()
+{
+    int result = kSuccess;
+    const auto make = [&](auto step) {
+        const int code = Guarded(step);
+        result = result != kSuccess ? result : code;
+    };
     std::map<int32_t, FeatureValue> present; // the sets go into the camera by way of its settings
     for (int32_t feature : std::set(m_enabledFeatures)) {
         SwitchFeature(feature, true);
@@ -456,21 +553,14 @@ void SequencerControl::RestoreToCamera()
             present[feature] = ReadFeature(feature);
     }
     const uint32_t current = m_current;
-    const int restored = Guarded([this] {
-        for (uint32_t index = 0; index < kSets; ++index)
-            RestoreSet(index);
-    });
+    for (uint32_t index = 0; index < kSets; ++index)
+        make([&] { RestoreSet(index); });
     m_current = current;
-    for (const auto& [feature, value] : present)
-        ApplyFeature(feature, value);
-    Check(restored);
-
-    Send(kStartSet, m_startSet);
-    if (!m_editing)
-        Send(kEdit, false);
-    if (m_running)
-        Send(kRun, true);
-    SelectSet(current);
+    for (const auto& [feature, value] : present) // else the camera would stay as its last set
+        make([&] { Check(MakeSurely([&] { return Guarded([&] { ApplyFeature(feature, value); }); })); });
+    make([&] { Send(kStartSet, m_startSet); });
+    make([&] { SelectSet(current); });
+    Check(result);
 }
 
 void SequencerControl::RestoreSet(uint32_t index)
@@ -478,16 +568,17 @@ void SequencerControl::RestoreSet(uint32_t index)
     if (!m_sets[index].valid)
         return;
     SelectSet(index);
-    for (int32_t feature : m_enabledFeatures)
-        if (const auto value = Current().values.find(feature); value != Current().values.end())
-            ApplyFeature(feature, value->second);
+    for (const auto& [feature, value] : Current().stored)
+        if (m_enabledFeatures.contains(feature))
+            CheckHeard(Guarded([&] { ApplyFeature(feature, NearestPossible(feature, value)); }));
     for (uint32_t path = 0; path < kPaths; ++path) {
         Send(kSelectPath, path);
         Send(kNextIndex, Current().paths[path].nextIndex);
         Send(kTriggerActivation, Current().paths[path].triggerActivation);
         Send(kTriggerSource, Current().paths[path].triggerSource);
     }
-    StoreSet();
+    Send(kStoreSet, 0);
+    RecordSet();
 }
 
 bool KeepsImageSize(CDevice& device)

@@ -157,13 +157,14 @@ void SequencerControl::SaveConfiguration(const wchar_t* file)
 
     Tree sets;
     for (uint32_t index = 0; index < kSets; ++index) {
-        Set& set = m_sets[index];
+        const Set& set = m_sets[index];
         if (!set.valid)
             continue;
         Tree features, paths;
         for (const auto& [feature, name] : kFeatureNames)
-            if (m_enabledFeatures.contains(feature))
-                features.put(std::string(name), ToText(set.values[feature]));
+            if (const auto value = set.stored.find(feature);
+                value != set.stored.end() && m_enabledFeatures.contains(feature))
+                features.put(std::string(name), ToText(InImage(feature, value->second)));
         for (uint32_t path = 0; path < kPaths; ++path)
             paths.add_child("Path", ToTree(path, set.paths[path]));
 

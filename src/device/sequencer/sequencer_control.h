@@ -68,11 +68,21 @@ private:
         kGetCapabilities = 14,
     };
 
+    // What the registers of a set depend on besides its values.
+    struct Readout
+    {
+        double rowTime = 0, scaler = 0;
+        uint32_t clock = 0, width = 0, height = 0, binning = 0, subsampling = 0, mirror = 0;
+        bool operator==(const Readout&) const = default;
+    };
+
     struct Set
     {
-        bool valid = false; // stored in the camera
-        std::map<int32_t, FeatureValue> values;
+        bool valid = false;                      // stored by the application
+        std::map<int32_t, FeatureValue> stored;  // by it; places are in pixels of the sensor
+        std::map<int32_t, FeatureValue> reached; // in the camera, where less may be possible now
         std::array<Path, kPaths> paths;
+        Readout sentFor; // zeros: not in the camera
     };
     class Recorder;
     struct FileContent;
@@ -86,9 +96,15 @@ private:
     bool CanBeUsed();
     void SwitchFeature(int32_t feature, bool on);
     void StoreSet();
+    void RestoreSets();
     void RestoreSet(uint32_t index);
     void RecordSet();
     void RepeatSettings();
+    bool AreSetsOutdated();
+    Readout CurrentReadout();
+    double PixelsOf(int32_t feature) const;
+    FeatureValue InImage(int32_t feature, const FeatureValue& stored) const;
+    FeatureValue NearestPossible(int32_t feature, const FeatureValue& stored);
     FeatureValue ReadFeature(int32_t feature);
     void ApplyFeature(int32_t feature, const FeatureValue& value);
     Set& Current() { return m_sets[m_current]; }
