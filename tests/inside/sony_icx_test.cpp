@@ -151,6 +151,21 @@ TEST_P(EachSonyIcx, TriggeredImagesGetTheirExposure)
     EXPECT_LT(camera->Programmed()->exposureMs, camera->Programmed()->periodMs);
 }
 
+// The last frame of an exposure ends it, so it begins in the first, as late as it is short of whole frames.
+TEST_P(EachSonyIcx, FlashesFromTheFirstFrameOfALongExposureOn)
+{
+    double fps = 5;
+    ASSERT_EQ(vy_SetFrameRate(handle, fps, &fps), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    ASSERT_EQ(vy_SetFlashDelay(handle, 0, 1000), 0);
+    const double frame = 1000 / fps;
+    for (const double ms : {frame + 0.01, 1.5 * frame, 3 * frame + 0.01}) {
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, ms), 0);
+        const double begin = LastSent<CaptureIoBlock>(request::IoBlock).flashPeriod / 1000.0;
+        EXPECT_NEAR(begin + ExposureMs(), std::ceil(ms / frame) * frame, 1);
+    }
+}
+
 TEST_F(SonyIcx, IsACcdWithItsFormats)
 {
     OpenSensor({.sensorId = kIcx415 + 1}, true);

@@ -358,10 +358,12 @@ std::optional<uint32_t> CCCDTiming::GetGlobalFlashStart() const
     const int subLines = m_state.exposure.window.subLines;
     const int lines = m_state.exposure.window.lines - regions[Gate].count - regions[AfterGate].count;
     const int half = above.lineLength / 2, endsInHalf = lines <= above.count ? half : 0;
+    const int longLines = std::min(lines, above.count);
 
     int clocks = regions[Gate].CountedClocks() + regions[AfterGate].CountedClocks();
     if (lines < subLines) // the pulses go on into the next frame
-        clocks += above.lineLength * lines - endsInHalf + (subLines - lines - 1) * regions[Gate].lineLength;
+        clocks += above.lineLength * longLines + regions[Area].lineLength * (lines - longLines) - endsInHalf +
+                  (subLines - lines - 1) * regions[Gate].lineLength;
     else if (subLines < above.count)
         clocks += (subLines - 1) * above.lineLength;
     else
