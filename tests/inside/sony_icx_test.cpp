@@ -133,9 +133,7 @@ TEST_P(EachSonyIcx, TriggeredImagesGetTheirExposure)
          ms = std::max(ms + line / 2, ms * 1.1)) {
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, ms), 0);
         ASSERT_NEAR(ExposureMs(), ms, 2 * line);
-        // Between the readout's time and the frame's, the double lines above the area count once.
-        const double allowed = ms > 100 * line && ms < 2000 * line ? 10 * line : 1.01 * line;
-        ASSERT_NEAR(camera->Programmed()->exposureMs, ExposureMs(), allowed) << ms;
+        ASSERT_NEAR(camera->Programmed()->exposureMs, ExposureMs(), 1.01 * line) << ms;
     }
     ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 150000.0),
               0); // more clocks than a register of 32 bits holds

@@ -194,7 +194,7 @@ int CCCDTiming::ProgramExposure(uint32_t clocks, uint32_t longExposureFrames)
     const int target = clocks ? static_cast<int>(std::clamp<int64_t>(clocks, shortest, longest)) : longest;
     const SubPulses pulses = PlaceSubPulses(longest, target);
     const TriggeredFrame triggered = PlaceTriggeredFrame(pulses.exposure);
-    const ExposureRecord record = MakeRecord(target, pulses, triggered, longExposureFrames);
+    const ExposureRecord record = MakeRecord(pulses, triggered, longExposureFrames);
 
     const Exposure former = m_state.exposure;
     m_state.exposure = {longExposureFrames, pulses.half, triggered.pulses.half, record.triggered};
@@ -299,15 +299,13 @@ CCCDTiming::TriggeredFrame CCCDTiming::FindShutterRegion(int target) const
     return found();
 }
 
-ExposureRecord CCCDTiming::MakeRecord(int target, const SubPulses& pulses, const TriggeredFrame& triggered,
+ExposureRecord CCCDTiming::MakeRecord(const SubPulses& pulses, const TriggeredFrame& triggered,
                                       uint32_t longFrames) const
 {
     const int frameLines = m_state.readoutLinesTotal + m_state.vdExtension;
     ExposureRecord::Frame window = Frame(triggered.pulses.lines, triggered.lines);
     if (longFrames > 0)
         window = Frame(pulses.lines, frameLines);
-    else if (GetReadoutClocks() < target)
-        window = Frame(1, frameLines - pulses.lines + 1);
     if (window.lines == 1)
         window = Frame(window.subLines + 1, 2);
     return {

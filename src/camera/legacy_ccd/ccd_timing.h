@@ -187,7 +187,7 @@ private:
     SubPulses PlaceSubPulses(int from, int target) const;
     TriggeredFrame PlaceTriggeredFrame(int exposure) const;
     TriggeredFrame FindShutterRegion(int target) const;
-    ExposureRecord MakeRecord(int target, const SubPulses& pulses, const TriggeredFrame& triggered,
+    ExposureRecord MakeRecord(const SubPulses& pulses, const TriggeredFrame& triggered,
                               uint32_t longFrames) const;
 
     CDriverBase& m_device;
