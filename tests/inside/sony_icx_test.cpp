@@ -108,6 +108,26 @@ TEST_P(EachSonyIcx, BinningAddsRowsAndSubsamplingLeavesThemOut)
         }
 }
 
+TEST_P(EachSonyIcx, RefusesToBinAnAreaThatWouldGetTooLow)
+{
+    const VY_RECT whole = Area();
+    for (const auto& [mode, next] :
+         {std::pair{VY_BINNING_Y2, VY_BINNING_Y3}, {VY_BINNING_Y3, VY_BINNING_Y4}}) {
+        ASSERT_EQ(vy_SetBinning(handle, mode), 0);
+        const auto least = Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MIN),
+                   most = Ask<VY_PAIR>(vy_AOI, VY_AOI_SIZE_MAX);
+        const VY_RECT lowest{0, most.y - least.y, most.x, least.y};
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, lowest), 0);
+        EXPECT_EQ(vy_SetBinning(handle, next), VY_ERROR_PARAMETER);
+        EXPECT_EQ(vy_SetBinning(handle, VY_GET_BINNING), mode);
+        const int factor = vy_SetBinning(handle, VY_GET_BINNING_Y);
+        EXPECT_TRUE(Shows(0, lowest.y * factor, factor));
+        EXPECT_EQ(Area().height, least.y);
+        ASSERT_EQ(vy_SetBinning(handle, VY_BINNING_OFF), 0);
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, whole), 0);
+    }
+}
+
 TEST_F(SonyIcx, SubsampledRowsKeepTheRateThatTheyWereTold)
 {
     constexpr sim::Board kBoard = sim::Board{0x80}.With(sim::capability::Subsampling);

@@ -250,7 +250,9 @@ int CSensorBase::CheckBinnedSize(const SensorGeometry::Reduction& wanted)
     if (IsCcdSensor()) {
         const uint32_t factor =
             std::max(BinningFactorY(wanted.inSensor) / BinningFactorY(geometry.binning.mode), 1u);
-        const bool tooLow = factor > 1 && geometry.sensor.height() / factor < GetAoiHeightMin(0, 0);
+        const uint32_t least = GetAoiHeightMin(0, 0);
+        const bool tooLow =
+            (factor > 1 && geometry.sensor.height() / factor < least) || BinnedArea(wanted).height() < least;
         const uint32_t minWidth = GetAoiWidthMin(0, geometry.binning.inSensor | wanted.inSensor);
         return tooLow || minWidth > geometry.sensor.width() ? kInvalidImageSize : kSuccess;
     }
