@@ -50,13 +50,21 @@ Flash FlashFrom(CDevice& device, const CommandBuffer& parameter)
     return {static_cast<uint32_t>(times.x), static_cast<uint32_t>(times.y), offset};
 }
 
+// Some sensors switch the flash themselves. Cameras of the Zent SDK have a timer for other uses in its place.
+int SetFlash(CDevice& device, const Flash& flash)
+{
+    if (!device.link.board.IsZent())
+        Check(device.sensor->SetTimer(flash.delay, flash.duration, flash.offset));
+    return device.link.SetFlashParams(flash.delay, flash.duration, flash.offset);
+}
+
 int UseGlobalFlash(CDevice& device)
 {
     Flash flash;
     Check(device.sensor.GetGlobalFlash(&flash.delay, &flash.duration));
     if (flash.delay || flash.duration)
         flash.offset = FlashOffset(device);
-    return device.link.SetFlashParams(flash.delay, flash.duration, flash.offset);
+    return SetFlash(device, flash);
 }
 
 // The I/O mode word with its pins in the order of the C interface.
@@ -222,7 +230,7 @@ int32_t vy_SetFlashDelay(uint32_t camera, int32_t delay, int32_t duration)
         Require(flash.delay <= kMaxFlashTime && flash.duration <= kMaxFlashTime);
         if (flash.delay || flash.duration)
             flash.offset = FlashOffset(device);
-        return device.link.SetFlashParams(flash.delay, flash.duration, flash.offset);
+        return SetFlash(device, flash);
     });
 }
 

@@ -69,8 +69,12 @@ void ParameterApplier::SetFlashTimes()
         ReplaceIfGiven(flash.delay, newDelay);
         ReplaceIfGiven(flash.duration, newDuration);
         m_sensor.GetFlashOffset(&flash.offset);
-        Insist([&] { return m_device.link.SetFlashDelayDuration(flash.delay, flash.duration, flash.offset); },
-               kFailure);
+        const auto set = [&] { // also in a sensor that switches the flash itself
+            const auto& [delay, duration, offset] = flash;
+            return m_device.link.board.IsZent() ? m_device.link.SetFlashDelayDuration(delay, duration, offset)
+                                                : m_sensor.SetTimer(delay, duration, offset);
+        };
+        Insist(set, kFailure);
     }
     With(&Record::FlashAutoFreerun, [&](bool on) { m_sensor.settings.flashFollowsExposure = on; });
 }

@@ -230,10 +230,18 @@ TEST_F(AptinaCamera, TheSensorSwitchesTheFlashOfSmallBoards)
     ASSERT_EQ(Tell(vy_IO, VY_IO_SET_FLASH_MODE, uint32_t{VY_FLASH_LIVE_LOW}), 0);
     ASSERT_EQ(Tell(vy_IO, VY_IO_SET_FLASH, VY_PAIR{0, 1000}), 0);
     EXPECT_EQ(Registers({kFlash, kLength}), (Words{0x2090, 68})) << "1000 us at 35 MHz";
+    ASSERT_EQ(vy_IO(handle, VY_IO_USE_GLOBAL_FLASH, nullptr, 0), 0);
+    EXPECT_EQ(Registers({kFlash, kLength}), (Words{0x2080, 0x3FF})) << "the exposure";
+    ASSERT_EQ(vy_SetFlashDelay(handle, 0, 1'000'000), 0);
+    EXPECT_EQ(Registers({kFlash, kLength}), (Words{0x2090, 0xFFFF})) << "the longest";
+    ASSERT_EQ(vy_SetFlashDelay(handle, 0, 1000), 0);
+    EXPECT_EQ(Registers({kFlash, kLength}), (Words{0x2090, 68}));
     ASSERT_EQ(SetClock(240), 0);
     EXPECT_EQ(Registers({kFlash, kLength}), (Words{0x2090, 117}));
     Replug();
     EXPECT_EQ(Registers({kFlash}), (Words{0x2090}));
+    ASSERT_EQ(vy_ResetToDefault(handle), 0);
+    EXPECT_EQ(Registers({kFlash, kLength}), (Words{0, 0x3FF}));
 }
 
 TEST_F(AptinaCamera, TestImagesShowTheirColours)

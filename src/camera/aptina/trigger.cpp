@@ -4,6 +4,8 @@
 #include "camera/truncate.h"
 #include "platform/system.h"
 
+#include <algorithm>
+
 namespace camera::aptina {
 
 int CCameraAptina1590::SetTriggerMode(uint32_t triggered)
@@ -82,13 +84,14 @@ int CCameraAptina1590::SetTimer(uint32_t, uint32_t duration, uint32_t)
 
 void CCameraAptina1590::ProgramFlash()
 {
-    constexpr uint32_t kUnit = 512, kWholeExposure = 0x3FF;
+    constexpr uint32_t kUnit = 512, kWholeExposure = 0x3FF, kLongest = 0xFFFF;
     if (!m_onMipi)
         return;
     const uint32_t mode = m_set.ioMode >> 16 & 7;
     const bool isLow = mode == VY_FLASH_TRIGGERED_LOW || mode == VY_FLASH_LOW || mode == VY_FLASH_LIVE_LOW;
     const uint32_t length = ToU32((m_set.clock.OutputClock() * m_set.flashDuration + kUnit / 2) / kUnit);
-    Check(m_registers->Write(reg::FlashLength, m_set.flashDuration ? length & 0xFFFF : kWholeExposure, true));
+    Check(m_registers->Write(reg::FlashLength,
+                             m_set.flashDuration ? std::min(length, kLongest) : kWholeExposure, true));
     Check(m_registers->WriteMasked(reg::Flash,
                                    (mode != VY_FLASH_OFF ? bits::FlashOn : 0) |
                                        (isLow ? bits::FlashInverted : 0) |
