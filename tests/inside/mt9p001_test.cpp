@@ -1,4 +1,5 @@
 // What only the MT9P001 has, seen in its images and registers.
+#include "devicedriver/requests.h"
 #include "tests/inside/simulated_camera.h"
 #include "tests/settings_folder.h"
 
@@ -148,6 +149,20 @@ TEST_F(Mt9p001, OpensAllRowsAtOnceAfterATrigger)
     ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
     EXPECT_EQ(Register(0x1E) & 0x180, 0u);
     EXPECT_EQ(Register(0x06), blankRows);
+}
+
+TEST_F(Mt9p001, TellsTheDriverHowLongAllRowsTakeToOpen)
+{
+    Start(kColor, kUsb2);
+    UseSmallArea();
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+    ASSERT_EQ(vy_SetGlobalShutter(handle, 1), 0);
+    for (const uint32_t clock : {5u, 40u}) {
+        ASSERT_EQ(SetClock(clock), 0);
+        Take(sim::Tiles);
+        EXPECT_EQ(LastSent<CaptureConfigRecord>(request::CaptureConfiguration).trigger.globalResetTime,
+                  64128 / clock);
+    }
 }
 
 TEST_F(Mt9p001, ExposesForLongerWhereTheMachineAllowsIt)

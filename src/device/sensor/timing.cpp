@@ -54,7 +54,6 @@ int CSensorBase::SetPixelClock(uint32_t clock, bool reapply)
 
     if (IsCcdSensor() && settings.triggerMode == 1)
         ApplyExposureAndTrigger(GetCurrentExposure(), 1);
-    int code = UpdateTriggerWord();
     settings.frameRate = GetFrameRate();
     RenewExposure(*this);
     int again = kSuccess;
@@ -65,7 +64,8 @@ int CSensorBase::SetPixelClock(uint32_t clock, bool reapply)
     if (settings.frameRate < 1e-14)
         settings.frameRate = GetDefaultFrameRate();
 
-    for (const int updated : {UpdateTimeouts(), UpdateCaptureWord()})
+    int code = kSuccess;
+    for (const int updated : {UpdateTriggerWord(), UpdateTimeouts(), UpdateCaptureWord()})
         code = code != kSuccess ? code : updated;
     // The sensor has the clock, so nobody sets it again: a driver that hasn't heard gets another try.
     const auto tell = [&] {
