@@ -51,7 +51,7 @@ TEST_F(Micron, ClockHasItsLimitsOnEachBoard)
         {kV403, kUsb2, 0, 5, 22},  {kM001, kUsb2, 0, 5, 43}, {kM001, kUsb2, VY_BINNING_X2, 5, 48},
         {kM001, kGigE, 0, 2, 61},  {60, kUsb2, 0, 24, 24},   {kT001, kUsb2, 0, 5, 43},
         {kT001, kGigE, 0, 3, 60},  {69, kGigE, 0, 24, 24},   {kD131, kUsb2, VY_BINNING_X4, 5, 60},
-        {kD131, {0x84}, 0, 3, 56}, {kM131, kGigE, 0, 5, 40},
+        {kD131, {0x84}, 0, 3, 56}, {kM131, kGigE, 0, 5, 40}, {520, kUsb2, 0, 5, 43},
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(one.id);

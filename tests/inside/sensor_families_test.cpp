@@ -260,7 +260,7 @@ TEST_F(SensorFamilies, BlockCameraGetsItsSceneBeforeItsAreaAndItsFocusAfterIt)
 
 TEST_F(SensorFamilies, OnlySomeSensorsAreToldAClockThatIsSetAgain)
 {
-    for (const auto& [id, told] : {std::pair{40, true}, {60, false}, {520, false}}) {
+    for (const auto& [id, told] : {std::pair{40, true}, {60, false}, {521, false}}) {
         StartClassic(id);
         calls.clear();
         EXPECT_EQ(sensor.ReapplyPixelClock(), 0);

@@ -78,8 +78,13 @@ int CSensorBase::SetPixelClock(uint32_t clock, bool reapply)
 
 int CSensorBase::ProgramPixelClock(uint32_t clock, bool reapply)
 {
-    if (Traits().clockedByBoard)
+    if (Traits().clockedByBoard) {
+        uint32_t lowest = 0, highest = UINT32_MAX;
+        std::ignore = camera->GetPixelClockRange(&lowest, &highest); // boards without a range take all
+        if (clock < lowest || (clock > highest && !m_base.link.board.unlockMaxPixelClock))
+            return kInvalidParameter;
         return m_base.bus.SendMessageA240(static_cast<uint16_t>(clock), nullptr);
+    }
     return reapply && Traits().hearsClockOnce ? kSuccess : camera->ApplyPixelClock(clock, reapply);
 }
 
