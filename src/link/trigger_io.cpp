@@ -14,7 +14,8 @@ namespace {
 // Trigger modes in which a capture may start without any image being taken.
 bool AllowsZeroCount(uint32_t triggerMode)
 {
-    return triggerMode == trigger_mode::FreeRunRising || triggerMode == trigger_mode::FreeRunFalling;
+    const uint32_t mode = triggerMode & 0xFFFF; // the bits above tell of the shutter
+    return mode == trigger_mode::FreeRunRising || mode == trigger_mode::FreeRunFalling;
 }
 
 constexpr uint32_t kMaxTriggerCount = 1023;

@@ -267,6 +267,18 @@ TEST_F(CameraTest, ChosenNumberOfImagesOutlastsAnotherEdge)
     EXPECT_EQ(LastSent<CaptureConfigRecord>(request::CaptureConfiguration).trigger.count, 5u);
 }
 
+TEST_F(CameraTest, EdgesForTheTransferMayStartNoImageWithEachShutter)
+{
+    Open(world.PlugGigE({.sensorId = 72}));
+    PrepareSmallImages();
+    for (const int32_t startsTogether : {0, 1}) {
+        ASSERT_EQ(vy_SetGlobalShutter(handle, startsTogether), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_FREERUN_RISING), 0);
+        EXPECT_EQ(Tell(vy_Trigger, VY_TRIGGER_SET_BURST, 0u), 0) << startsTogether;
+        EXPECT_EQ(Ask(vy_Trigger, VY_TRIGGER_GET_BURST), 0u) << startsTogether;
+    }
+}
+
 TEST_F(CameraTest, TriggerThatTheCameraRefusesStaysOff)
 {
     Open(world.Plug({.sensorId = 550}));
