@@ -150,6 +150,8 @@ TEST_F(Tb3, ExposesFromMicrosecondsToMinutes)
     EXPECT_EQ(Ask<double>(vy_Exposure, VY_EXPOSURE_LONG_MAX), 120000);
     EXPECT_NEAR(SetExposure(100000), 100000, 0.001);
     EXPECT_NEAR(camera->Programmed()->exposureMs, 100000, 0.001);
+    ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+    EXPECT_NEAR(camera->Programmed()->exposureMs, 100000, 0.001) << "they are on already";
     ASSERT_EQ(SetClock(10), 0);
     EXPECT_NEAR(camera->Programmed()->exposureMs, 120000, 0.001);
     ASSERT_NO_FATAL_FAILURE(Replug());

@@ -225,7 +225,8 @@ void CT3Field::SetLongExposure(uint32_t on, uint32_t clock)
     const int64_t ticks = GetExposureTicks();
     ChangeTiming([&] {
         m_u32LongExposure = on;
-        PlaceExposure(std::max(std::min(ticks, GetMaxExposureTicks(clock)), GetMinExposureTicks()), clock);
+        const int64_t fitting = on ? ticks : std::min(ticks, GetMaxExposureTicks(clock));
+        PlaceExposure(std::max(fitting, GetMinExposureTicks()), clock);
     });
 }
 
