@@ -34,6 +34,14 @@ protected:
         EXPECT_EQ(SetExposure(ms), 0);
     }
 
+    // Of the sequence, in the last image; 0 is the main one.
+    int ShownArea()
+    {
+        VY_IMAGE_INFO info{};
+        EXPECT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
+        return info.embedded_kind;
+    }
+
     // Each line of the image has to be one of these rows, in turn.
     void ExpectRows(int first, int count)
     {
@@ -159,22 +167,17 @@ TEST_P(BothE2v, ReadsASequenceOfAreasWithTheirOwnPlacesAndExposures)
         ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, VY_PAIR{64, 48}), 0) << "the others stay where they are";
 
         const std::map<int, View> views{{0, {64, 48}}, {1, {400, 304}}, {2, {800, 608}}};
-        const auto shownArea = [&] {
-            VY_IMAGE_INFO info{};
-            EXPECT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
-            return info.embedded_kind;
-        };
         const auto expectSequence = [&] {
             std::map<int, int> images;
             std::map<int, double> brightness;
             for (int n = 0; n < 4; ++n) {
                 const Picture picture = Take(sim::Tiles);
-                EXPECT_TRUE(ShowsTiles(picture, views.at(shownArea())));
-                ++images[shownArea()];
+                EXPECT_TRUE(ShowsTiles(picture, views.at(ShownArea())));
+                ++images[ShownArea()];
             }
             for (int n = 0; n < 4; ++n) {
                 const double mean = Brightness(200);
-                brightness[shownArea()] = mean;
+                brightness[ShownArea()] = mean;
             }
             EXPECT_EQ(images, (std::map<int, int>{{0, 1}, {1, 2}, {2, 1}}));
             EXPECT_NEAR(brightness[1], brightness[0] / 2, 3);
@@ -190,6 +193,33 @@ TEST_P(BothE2v, ReadsASequenceOfAreasWithTheirOwnPlacesAndExposures)
         ASSERT_EQ(vy_ResetToDefault(handle), 0);
         ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
         expectSequence();
+    }
+}
+
+TEST_P(BothE2v, ExposesAnAreaAsToldThatWasSetBeforeItsSequence)
+{
+    const std::pair<const char*, std::function<void()>> changes[]{
+        {"clock", [&] { EXPECT_EQ(SetClock(Ask<VY_RANGE>(vy_PixelClock, VY_PIXEL_CLOCK_RANGE).min), 0); }},
+        {"gain boost", [&] { EXPECT_EQ(vy_SetGainBoost(handle, 1), 0); }},
+        {"cable", [&] { Replug(); }},
+    };
+    for (const auto& [name, change] : changes) {
+        SCOPED_TRACE(name);
+        Start(GetParam().id);
+        ASSERT_EQ(SetArea({32, 16, 128, 64}), 0);
+        Expose(20);
+        VY_SEQUENCE_AOI area{.area = 1, .cycles = 1, .x = 400, .y = 304, .exposure = 10, .own = 1};
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE_AREA, area), 0);
+        change();
+        Expose(20);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE, 1u), 0);
+        std::map<int, double> brightness;
+        for (int n = 0; n < 2; ++n) {
+            const double mean = Brightness(80);
+            brightness[ShownArea()] = mean;
+        }
+        EXPECT_NEAR(brightness[1], brightness[0] / 2, 2);
     }
 }
 

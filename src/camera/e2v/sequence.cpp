@@ -50,6 +50,10 @@ void E2vSensor::SetSequence(uint32_t areas)
 {
     Require(!IsBinning() && !IsScaling(), kNotSupported);
     Require(IsOneOf(areas, {0, 1, 3, kAllAreas}));
+    if (areas != 0 && !m_scansLine) { // clock and gain boost may be others than when they were set
+        for (VY_SEQUENCE_AOI& area : m_furtherAreas)
+            WriteSequenceArea(area);
+    }
     m_registers.Change(Readout, FurtherAreas | NamesAreas,
                        areas ? std::popcount(areas) << 12 | NamesAreas : 0);
     for (VY_SEQUENCE_AOI& area : m_furtherAreas) {
