@@ -83,6 +83,20 @@ TEST_F(Flash, StaysInALongExposureThatComesLessOften)
     EXPECT_NEAR(Begin(), ExposureBegin() + 100, 2000);
 }
 
+TEST_F(Flash, StaysInTheExposureWhenAStandbyEndsTheTrigger)
+{
+    for (const uint16_t sensorId : {kImx249, kPython1300}) {
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId}));
+        SetRate(20);
+        ASSERT_EQ(Expose(5), 0);
+        ASSERT_EQ(SetFlash({100, 500}), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING), 0);
+        ASSERT_LT(Begin(), 1000) << "the exposure comes at once";
+        SleepAndWake();
+        EXPECT_NEAR(Begin(), ExposureBegin() + 100, 2000) << sensorId;
+    }
+}
+
 TEST_F(Flash, BeginsBeforeTheExposureWhereItCan)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = kImx249}));

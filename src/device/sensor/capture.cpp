@@ -131,6 +131,8 @@ int CSensorBase::SetTriggerMode(uint32_t mode, uint32_t force)
         ApplyTiming(settings.frameRate);
     } else if (settings.flashFollowsExposure)
         ApplyExposureAndTrigger(settings.exposure, 1);
+    else
+        FollowExposureWithFlash();
 
     m_base.link.GetTimeoutControl()->SetExposureAndFrameRate(GetCurrentExposure(), GetFrameRate());
     const int code = m_base.link.UpdateCaptureTimeout(0);
