@@ -219,6 +219,7 @@ int AreaCommand(CDevice& device, uint32_t command, const CommandBuffer& p)
     case VY_AOI_GET_ORIGINAL:
         return p.Out<VY_RECT>([&] { return OriginalArea(sensor.geometry); });
     case VY_AOI_MOVE:
+        RequireSingleArea(device);
         return MoveLiveImage(device, p.In<VY_PAIR>());
     case VY_AOI_MOVE_CAPS:
         return p.Out<uint32_t>([&] { return !sensor.IsCcdSensor(); });
@@ -329,6 +330,7 @@ int32_t vy_SetAOI(uint32_t camera, int32_t type, int32_t* x, int32_t* y, int32_t
         case VY_AREA_SET_BRIGHTNESS:
             return SetBrightnessArea(device, area);
         case VY_AREA_SET_IMAGE:
+            RequireSingleArea(device);
             return SetVisibleArea(device, area);
         case VY_AREA_SET_WB: {
             const bool isRefused =
@@ -361,6 +363,7 @@ int32_t vy_SetImageAOI(uint32_t camera, int32_t x, int32_t y, int32_t width, int
     return Call("vy_SetImageAOI", camera, [&](CDevice& device) -> Answer {
         LogNumbers({x, y, width, height});
         Awake(device);
+        RequireSingleArea(device);
         return SetVisibleArea(device, {x, y, width, height});
     });
 }
@@ -372,6 +375,7 @@ int32_t vy_SetImageSize(uint32_t camera, int32_t width, int32_t height)
         if (width >= VY_GET_WIDTH)
             return Value(static_cast<int32_t>(ImageSizeQuestion(device, width)));
         Awake(device);
+        RequireSingleArea(device);
         return ResizeImage(device, width, height);
     });
 }
@@ -383,6 +387,7 @@ int32_t vy_SetImagePos(uint32_t camera, int32_t x, int32_t y)
         if (IsPositionQuestion(x))
             return Value(static_cast<int32_t>(ImagePositionQuestion(device, x)));
         Awake(device);
+        RequireSingleArea(device);
         return MoveImage(device, x, y);
     });
 }

@@ -129,6 +129,38 @@ TEST_P(Area, AutomaticFunctionsHaveTheirOwn)
         << "the whole new image";
 }
 
+TEST_F(CameraTest, SeveralAreasStayWhateverSetsASingleOne)
+{
+    for (const uint16_t sensorId : {560, 554, 104}) { // IMX250, PYTHON 500, CMV2000
+        SCOPED_TRACE(sensorId);
+        Open(world.Plug({.sensorId = sensorId}));
+        std::vector<VY_AOI_AREA> areas(Ask(vy_AOI, VY_AOI_MULTI_COUNT));
+        const VY_AOI_LIST list{uint32_t(areas.size()), areas.data()};
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_MULTI_DEFAULT, list), 0);
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_MULTI, list), 0);
+        const auto before = Ask<VY_RECT>(vy_AOI, VY_AOI_GET);
+        width = before.width;
+        height = before.height;
+
+        VY_RECT area{64, 0, 256, 64};
+        EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET, area), VY_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{64, 0}), VY_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(vy_SetAOI(handle, VY_AREA_SET_IMAGE, &area.x, &area.y, &area.width, &area.height),
+                  VY_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(vy_SetImageAOI(handle, 64, 0, 256, 64), VY_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(vy_SetImageSize(handle, 256, 64), VY_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(vy_SetImagePos(handle, 64, 0), VY_ERROR_NOT_SUPPORTED);
+
+        EXPECT_EQ(Ask<VY_RECT>(vy_AOI, VY_AOI_GET), before);
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO8), 0);
+        const Memory memory = Allocate(8);
+        ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
+    }
+}
+
 TEST_P(Area, SeveralAtOnceNeedASensorForIt)
 {
     uint32_t areas[5 * 8]{};
