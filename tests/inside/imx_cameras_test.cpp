@@ -698,12 +698,15 @@ TEST_F(ImxCamera, LongExposuresKeepToTheirHighestRateUntilItIsLifted)
         EXPECT_NEAR(camera->Programmed()->exposureMs, 100, 1);
 
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u), 0);
-        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 3.0), 0);
         const double period = camera->Programmed()->periodMs;
         Replug();
         EXPECT_NEAR(camera->Programmed()->periodMs, period, period * 0.01);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 3.0), 0);
+        EXPECT_EQ(camera->Programmed()->periodMs, period) << "other images keep their rate";
     }
 }
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+        EXPECT_NEAR(camera->Programmed()->periodMs, 1000 / 3.0, 1);
 
 // After a pulse at the input the exposure starts as early as the last frame's readout allows.
 TEST_F(ImxCamera, TheTimerWaitsLongerForTheSoftwareTriggerThanForAnInput)

@@ -150,6 +150,8 @@ int CCameraSonyImx::SetLongExposureRate(double fps)
     return Apply([&] {
         Require(fps >= 0);
         m_set.longExposureRate = fps;
+        if (!m_set.longExposure)
+            return;
         SetFrameRateInternal(FitFrameRate(fps != 0 ? fps : m_set.frameRate));
         RunUpdateList(Change::FrameRate);
         m_link.GetTimeoutControl()->SetExposureAndFrameRate(m_set.exposure, m_set.frameRate);

@@ -49,6 +49,7 @@ CCameraSonyImx::CCameraSonyImx(uint16_t sensorId, CDriverBase& device, const Wir
     if (auto camera = dynamic_cast<const CCameraSonyImx*>(previous)) {
         m_set.gainBoost = camera->m_set.gainBoost;
         m_set.beforeLong = camera->m_set.beforeLong;
+        m_set.longExposureRate = camera->m_set.longExposureRate;
         // It starts without the long exposure.
         m_set.sourceGain =
             camera->m_set.longExposure ? camera->m_set.usualSourceGain : camera->m_set.sourceGain;
