@@ -84,8 +84,10 @@ void CTimeoutControl::SetLongExposure(bool on, double ms)
 double CTimeoutControl::FreeRunningMs() const
 {
     const CaptureConfigRecord config = m_control.load()->GetWantedConfig();
-    const double period = m_framePeriod * 10.0;
     const double exposure = m_isLongExposure ? m_longExposure : m_exposure;
+    // A long exposure lengthens its frames, of which the period hears only with the next other setting.
+    const double longFrame = m_link.load()->Host().GetLongExposure() ? exposure : 0;
+    const double period = std::max(m_framePeriod * 10.0, longFrame);
     const bool triggered = config.trigger.mode != 0;
     const double frames = (config.trigger.mode & 0xFFFF) == 0 ? 2.0 : m_triggerFactor + 3.0;
     const double total =

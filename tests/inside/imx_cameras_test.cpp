@@ -636,6 +636,8 @@ TEST_F(ImxCamera, LongExposureLengthensTheFrame)
             const double dim = Brightness(1);
             ASSERT_EQ(Expose(4000), 0);
             EXPECT_NEAR(Brightness(1), 2 * dim, 3);
+            EXPECT_GT(GetLibrary().GetDevice(handle)->link.GetWantedTimeout(), 2 * 4000u)
+                << "the image may begin with the next frame";
             Replug();
             EXPECT_NEAR(camera->Programmed()->exposureMs, 4000, 1);
             EXPECT_NEAR(Brightness(1), 2 * dim, 3) << "after a replug";
