@@ -701,28 +701,35 @@ TEST_F(ImxCamera, LongExposuresKeepToTheirHighestRateUntilItIsLifted)
 
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u), 0);
         const double period = camera->Programmed()->periodMs;
-        Replug();
-        EXPECT_NEAR(camera->Programmed()->periodMs, period, period * 0.01);
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG_RATE, 3.0), 0);
         EXPECT_EQ(camera->Programmed()->periodMs, period) << "other images keep their rate";
-    }
-}
+        Replug();
+        EXPECT_NEAR(camera->Programmed()->periodMs, period, period * 0.01);
         ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
         EXPECT_NEAR(camera->Programmed()->periodMs, 1000 / 3.0, 1);
+    }
+}
 
 // After a pulse at the input the exposure starts as early as the last frame's readout allows.
 TEST_F(ImxCamera, TheTimerWaitsLongerForTheSoftwareTriggerThanForAnInput)
 {
-    ASSERT_NO_FATAL_FAILURE(Use(k250));
-    ASSERT_EQ(SetArea({0, 0, 256, 400}), 0);
-    const auto word = [&](uint32_t n) { return camera->Register(sim::Camera::TimerWords, n); };
-    for (const int32_t trigger : {VY_TRIGGER_SOFTWARE, VY_TRIGGER_RISING}) {
-        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
-        ASSERT_EQ(vy_SetFrameRate(handle, 25, nullptr), 0);
+    constexpr std::pair<uint16_t, uint32_t> kLinesAfterReadout[]{
+        {k174, 38}, {k250, 82 + 25}, {k178, 27 + 16}};
+    for (const auto& [id, pause] : kLinesAfterReadout) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_KEEP_RATE, 1), 0);
+        ASSERT_EQ(SetArea({0, 0, 256, 400}), 0);
+        SetRate(25);
         ASSERT_EQ(Expose(1), 0);
-        ASSERT_EQ(vy_SetExternalTrigger(handle, trigger), 0);
-        const uint32_t end = trigger == VY_TRIGGER_SOFTWARE ? word(0) + 1 : 400 + 82 + 25;
-        EXPECT_EQ(word(3), end - word(2) + 1) << trigger;
+        const auto word = [&](uint32_t n) { return camera->Register(sim::Camera::TimerWords, n); };
+        const auto exposureEnd = [&] { return word(3) + word(2) - 1; };
+        const uint32_t period = word(0) + 1;
+        for (const bool byInput : {false, true, false, true}) {
+            ASSERT_EQ(vy_SetExternalTrigger(handle, byInput ? VY_TRIGGER_RISING : VY_TRIGGER_SOFTWARE), 0);
+            EXPECT_NEAR(exposureEnd(), byInput ? 400 + pause : period, 2) << byInput;
+        }
+        ASSERT_EQ(SetArea({0, 0, 256, 200}), 0);
+        EXPECT_EQ(exposureEnd(), 200 + pause) << "at the same rate";
     }
 }
 

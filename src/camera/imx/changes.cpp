@@ -46,6 +46,7 @@ void CCameraSonyImx::UpdateTiming()
 
 void CCameraSonyImx::FlushShadowRegisters()
 {
+    m_pending.timerStart = GetTimerStart(IsTriggeredByInput());
     if (m_pending != m_written)
         WriteShadowRegisters();
 }
@@ -56,13 +57,12 @@ void CCameraSonyImx::WriteShadowRegisters()
 {
     constexpr uint8_t kWithNextFrame = 1, kAtOnce = 2;
     const bool live = m_link.IsRunningOrThrow();
-    const uint32_t trigger = m_device.host.ExternalTrigger() & ~VY_TRIGGER_ALLOW_LIVE;
-    const bool byInput = m_set.triggered && trigger != VY_TRIGGER_SOFTWARE;
+    const bool byInput = IsTriggeredByInput();
 
     const auto send = [&] {
         const bool atOnce = m_inStandby || (m_set.triggered && !byInput && !live);
         Check(m_registers.BeginBatch());
-        const int result = Guarded([&] { SendFrameRegisters(byInput); });
+        const int result = Guarded([&] { SendFrameRegisters(); });
         const int flushed = m_registers.FlushBatch(atOnce ? kAtOnce : kWithNextFrame);
         Check(result != kSuccess ? result : flushed);
 

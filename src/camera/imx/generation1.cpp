@@ -162,9 +162,9 @@ void CCameraSonyImx_GS_Gen1::SetSensorTestPattern(const TestPattern& pattern)
     WriteTestPattern(kAt, pattern);
 }
 
-void CCameraSonyImx_GS_Gen1::SendFrameRegisters(bool byInput)
+void CCameraSonyImx_GS_Gen1::SendFrameRegisters()
 {
-    WriteTimerWords(byInput, 0);
+    WriteTimerWords();
     WriteAtOnce(kGains, m_pending.analogGain | m_pending.digitalGain << 16, 4);
     WriteAtOnce(kBlackLevel, m_pending.blackLevel, 2);
     if (!m_set.triggered)

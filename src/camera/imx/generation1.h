@@ -23,7 +23,7 @@ public:
 
 protected:
     void ProgramStart(bool keep) override;
-    void SendFrameRegisters(bool byInput) override;
+    void SendFrameRegisters() override;
     void ApplyPixelClockRegisters(const TimingEntry& entry) override;
     uint32_t GetFrameBlankingLines() const override;
     void SetSensorAoiWindow(const Area& window, uint32_t index, bool enable) override;

@@ -50,6 +50,7 @@ constexpr Wiring CCameraSonyImx_GS_Gen2::kWiring{
     .minWindowWidth = 8,
     .minWindowHeight = 2,
     .offsetX = 4,
+    .pauseLines = 25,
     .longExposureGain = 1.24, // though GetSourceGains tells another default for it
     .exposureOffset = kExposureOffset,
     .linkSettleTime = 10,
@@ -210,9 +211,9 @@ void CCameraSonyImx_GS_Gen2::SetTriggerModeRegister(bool on)
     WriteTrigger(kTriggerControl, on);
 }
 
-void CCameraSonyImx_GS_Gen2::SendFrameRegisters(bool byInput)
+void CCameraSonyImx_GS_Gen2::SendFrameRegisters()
 {
-    WriteTimerWords(byInput, 25);
+    WriteTimerWords();
     WriteDirect(kShutterLine, m_pending.shutterLine & kLongestFrame, 3);
     WriteDirect(kGains, m_pending.analogGain, 2);
     WriteDirect(kGains + 2, m_pending.digitalGain, 2);

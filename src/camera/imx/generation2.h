@@ -28,7 +28,7 @@ public:
     int SetLongExposureMode(bool on); // the sensor's own; the frame has to be longer than its readout
 
 protected:
-    void SendFrameRegisters(bool byInput) override;
+    void SendFrameRegisters() override;
     void ApplyPixelClockRegisters(const TimingEntry& entry) override;
     uint32_t GetFrameBlankingLines() const override;
     void SetSensorAoiWindow(const Area& window, uint32_t index, bool enable) override;

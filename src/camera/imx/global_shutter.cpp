@@ -155,17 +155,22 @@ void CCameraSonyImx_GS::SetFrameRateInternal(double fps)
     StoreFrameRate(ReadingsPerImage() * lines);
 }
 
-void CCameraSonyImx_GS::WriteTimerWords(bool byInput, uint32_t pauseLines)
+uint32_t CCameraSonyImx_GS::GetTimerStart(bool byInput) const
 {
-    const uint32_t exposure = m_pending.frameLines - m_pending.shutterLine;
     uint32_t start = m_pending.shutterLine;
     if (byInput && !m_set.merge.IsOn()) {
-        const uint32_t busy = GetReadoutLines() + pauseLines;
+        const uint32_t exposure = m_pending.frameLines - m_pending.shutterLine;
+        const uint32_t busy = GetReadoutLines() + m_wiring.pauseLines;
         start = std::max(busy - std::min(busy, exposure), ToU32(kExposureOffset / GetLineTimeMs() + 1) + 3);
     }
+    return std::max<uint32_t>(start, m_model.minTimerLine) + 1;
+}
+
+void CCameraSonyImx_GS::WriteTimerWords()
+{
     WriteTimer(kFrameWord, m_pending.frameLines - 1);
-    WriteTimer(kExposureWord, exposure);
-    WriteTimer(kStartWord, std::max<uint32_t>(start, m_model.minTimerLine) + 1);
+    WriteTimer(kExposureWord, m_pending.frameLines - m_pending.shutterLine);
+    WriteTimer(kStartWord, m_pending.timerStart);
 }
 
 void CCameraSonyImx_GS::WriteTrigger(uint32_t address, bool on)

@@ -37,14 +37,14 @@ protected:
     void SetExposureLines(uint32_t lines) override;
     void SetFrameRateInternal(double fps) override;
     void ApplyGainFactors(const GainFactors& gains) override;
+    uint32_t GetTimerStart(bool byInput) const override;
 
     void WriteLanes(std::span<const LaneCodes> codes, uint32_t lanes, uint32_t modeMask);
     static uint32_t BandsOf(const Area& window); // the two bits that switch a window on
     void WriteWindow(uint32_t address, const Area& window);
     void WriteTrigger(uint32_t address, bool on);
     void WriteTestPattern(const PatternRegisters& at, const TestPattern& pattern);
-    // pauseLines: what the sensor needs between the end of a readout and that of the next triggered exposure.
-    void WriteTimerWords(bool byInput, uint32_t pauseLines);
+    void WriteTimerWords();
     uint32_t GetFreeRunFlashOffset() const; // microseconds
 
 private:

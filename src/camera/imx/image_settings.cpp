@@ -104,13 +104,18 @@ void CCameraSonyImx::SetTriggerFlag(bool on)
             RunUpdateList(Change::TriggerMode);
         });
 
-    uint32_t hasTrigger = 0;
-    if (m_link.HasTrigger(&hasTrigger) != kSuccess || !hasTrigger)
-        return;
-    uint32_t images = 0;
-    Check(m_link.GetImagesPerTrigger(&images));
+    uint32_t hasTrigger = 0, images = 0;
+    if (m_link.HasTrigger(&hasTrigger) == kSuccess && hasTrigger)
+        Check(m_link.GetImagesPerTrigger(&images));
     if (images > 1)
-        WriteShadowRegisters();
+        m_written.frameLines = 0; // so that they are sent again
+    FlushShadowRegisters();
+}
+
+bool CCameraSonyImx::IsTriggeredByInput() const
+{
+    const uint32_t trigger = m_device.host.ExternalTrigger() & ~VY_TRIGGER_ALLOW_LIVE;
+    return m_set.triggered && trigger != VY_TRIGGER_SOFTWARE;
 }
 
 // The sensor needs 20 lines to follow.

@@ -55,6 +55,7 @@ constexpr Wiring kWiring{
     .pixelSize = 240,
     .minWidth = 88,
     .offsetY = 2,
+    .pauseLines = 16,
     .sourceGain = 1.1,
     .longExposureGain = 1.3,
     .exposureOffset = 0.005,
@@ -185,7 +186,7 @@ void CCameraSonyImx178::SetExposureLines(uint32_t lines)
     m_set.exposure = ExposureOfLines(frameFollows ? lines : frame - m_pending.shutterLine);
 }
 
-void CCameraSonyImx178::SendFrameRegisters(bool byInput)
+void CCameraSonyImx178::SendFrameRegisters()
 {
     const uint32_t exposure = m_pending.frameLines - m_pending.shutterLine;
     WriteAtOnce(kGain, m_pending.analogGain, 2);
@@ -194,19 +195,19 @@ void CCameraSonyImx178::SendFrameRegisters(bool byInput)
     WriteAtOnce(kShutterLine, m_pending.shutterLine, 3);
     WriteTimer(kFrameWord, m_pending.frameLines - 1);
     WriteTimer(kExposureWord, exposure);
-    WriteTimer(kStartWord, GetTimerStartLine(byInput) + 1);
+    WriteTimer(kStartWord, m_pending.timerStart);
 }
 
-uint32_t CCameraSonyImx178::GetTimerStartLine(bool byInput) const
+uint32_t CCameraSonyImx178::GetTimerStart(bool byInput) const
 {
     constexpr double kShortestDelay = 0.015; // milliseconds
     const uint32_t exposure = m_pending.frameLines - m_pending.shutterLine;
     uint32_t line = m_pending.periodLines - exposure; // may wrap in free run
     if (byInput && !m_set.merge.IsOn()) {
-        const uint32_t busy = GetReadoutLines() + 16;
+        const uint32_t busy = GetReadoutLines() + m_wiring.pauseLines;
         line = std::max(busy - std::min(busy, exposure), ToU32(kShortestDelay / GetLineTimeMs() + 1) + 3);
     }
-    return std::max<uint32_t>({line, m_model.minTimerLine, StartsGlobally() ? GetReadoutLines() : 0});
+    return std::max<uint32_t>({line, m_model.minTimerLine, StartsGlobally() ? GetReadoutLines() : 0}) + 1;
 }
 
 // From the start of a frame to the start of its exposure.

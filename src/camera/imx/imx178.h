@@ -22,8 +22,9 @@ public:
 protected:
     void StopDataInterface() override;
     void WakeUp() override;
-    void SendFrameRegisters(bool byInput) override;
+    void SendFrameRegisters() override;
     void AfterFrameRegisters(bool live, bool byInput) override;
+    uint32_t GetTimerStart(bool byInput) const override;
     void ApplyPixelClockRegisters(const TimingEntry& entry) override;
     uint32_t GetFrameBlankingLines() const override { return m_wiring.offsetY + 25 + GetGigeBlankingLines(); }
     uint32_t GetTriggeredReadingPeriod(uint32_t readoutLines, uint32_t) const override
@@ -41,8 +42,6 @@ protected:
     SourceGains GetSourceGains() const override { return {.highest = 30, .standard = 10, .margin = 0.0001}; }
 
 private:
-    uint32_t GetTimerStartLine(bool byInput) const;
-
     bool m_restarted = false;    // and the shutter not switched since
     uint32_t m_rearmTrigger = 0; // not 0: after each change of the frame's registers
 };

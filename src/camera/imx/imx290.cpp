@@ -117,9 +117,9 @@ void CCameraSonyImx290::SetExposureLines(uint32_t lines)
     m_set.exposure = ExposureOfLines(frameFollows ? lines : frame - m_pending.shutterLine - 1);
 }
 
-void CCameraSonyImx290::SendFrameRegisters(bool)
+void CCameraSonyImx290::SendFrameRegisters()
 {
-    WriteTimer(kStartWord, m_pending.periodLines);
+    WriteTimer(kStartWord, m_pending.timerStart);
     WriteTimer(kExposureWord, 1);
     WriteTimer(kFrameWord, m_pending.frameLines - 1);
     WriteDirect(kExposureLines, (m_pending.frameLines - m_pending.shutterLine) & kLongestFrame, 3);

@@ -16,7 +16,8 @@ public:
     int GetFlashOffset(uint32_t* offset, const Now& now) override;
 
 protected:
-    void SendFrameRegisters(bool byInput) override;
+    void SendFrameRegisters() override;
+    uint32_t GetTimerStart(bool) const override { return m_pending.periodLines; }
     void ApplyPixelClockRegisters(const TimingEntry& entry) override;
     uint32_t GetFrameBlankingLines() const override { return 23 + GetGigeBlankingLines(); }
     uint32_t GetTriggeredReadingPeriod(uint32_t readoutLines, uint32_t frameLines) const override

@@ -177,6 +177,7 @@ protected:
         uint32_t shutterLine = 0; // where the exposure starts
         uint32_t frameLines = 0;
         uint32_t periodLines = 0; // rolling shutters: from trigger to trigger
+        uint32_t timerStart = 0;  // kStartWord of the camera's timer
         bool triggered = false;
 
         bool operator==(const FrameRegisters&) const = default;
@@ -262,9 +263,10 @@ protected:
     virtual void StopDataInterface();
     virtual void WakeUp(); // from standby
     virtual void RunUpdateList(Change change) = 0;
+    virtual void SendFrameRegisters() = 0;
     // byInput: a trigger other than the software's starts the frames.
-    virtual void SendFrameRegisters(bool byInput) = 0;
     virtual void AfterFrameRegisters(bool /*live*/, bool /*byInput*/) {}
+    virtual uint32_t GetTimerStart(bool byInput) const = 0; // kStartWord
     virtual void ApplyPixelClockRegisters(const TimingEntry& entry) = 0;
     virtual uint32_t GetFrameBlankingLines() const = 0; // what a frame needs beyond the lines read out
     virtual void SetSensorAoiWindow(const Area& window, uint32_t index, bool enable) = 0;
@@ -426,6 +428,7 @@ protected:
     static double TenthsOfDecibel(double factor);
     void DeviceFeatureSourceGain(uint32_t command, const CommandBuffer& buffer);
     void SetTriggerFlag(bool on);
+    bool IsTriggeredByInput() const;
 
     static constexpr uint32_t kLongestFrame = 0xFFFFF;           // lines
     static constexpr double kShortestFrame = 307.69230769230774; // microseconds

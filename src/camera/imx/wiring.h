@@ -47,6 +47,7 @@ struct Wiring
     uint8_t minWindowWidth = 0, minWindowHeight = 0;
     uint8_t offsetX = 0, offsetY = 0; // of the image's corner on the sensor
     uint8_t defaultBlackLevel = 4;
+    uint8_t pauseLines = 0; // between the end of a readout and that of the next triggered exposure
 
     // ---- The source gain
     double sourceGain = 1;   // that the sensor starts with
