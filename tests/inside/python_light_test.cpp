@@ -121,6 +121,34 @@ TEST_F(PythonCamera, KneePointsHoldBackWhatIsBright)
     }
 }
 
+TEST_F(PythonCamera, KneePointsComeBackAfterAnExposureOrAClockThatLimitsThem)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(k500));
+    Bench(sim::python::LampFactor, 4);
+    UseSmallArea();
+    SetRate(40);
+    ASSERT_EQ(SetKnees({{80, 20}, {95, 50}}), 0);
+    ASSERT_EQ(vy_EnableHdr(handle, 1), 0);
+    const auto told = [&] {
+        VY_KNEEPOINTS points{};
+        EXPECT_EQ(vy_GetHdrKneepoints(handle, &points, sizeof points), 0);
+        return std::pair{points.points[0].y, points.points[1].x};
+    };
+    const uint32_t clock = Clock();
+    ASSERT_EQ(Expose(20), 0);
+    const double before = Brightness(127);
+    const auto [lowest, last] = told();
+
+    ASSERT_EQ(Expose(0.1), 0);
+    EXPECT_LT(told().second, last);
+    ASSERT_EQ(SetClock(Clocks().back()), 0);
+    EXPECT_GT(told().first, lowest);
+    ASSERT_EQ(SetClock(clock), 0);
+    ASSERT_EQ(Expose(20), 0);
+    EXPECT_EQ(told(), std::pair(lowest, last));
+    EXPECT_NEAR(Brightness(127), before, 1);
+}
+
 TEST_F(PythonCamera, KneePointsComeBackWithAColorModeThatIsNotRaw)
 {
     for (const uint16_t id : {k500 + 1, k1300 + 1}) {

@@ -52,11 +52,19 @@ int CCameraOnSemiPython::GetHdrKneepointInfo(VY_KNEEPOINT_INFO* info)
     return Give(info, KneeLimits());
 }
 
+// As they were set, as far as exposure and clock allow it now.
+CCameraOnSemiPython::Knees CCameraOnSemiPython::PossibleKnees() const
+{
+    const VY_KNEEPOINT_INFO limits = KneeLimits();
+    const auto& [first, second] = m_set.knees;
+    return {Limited(first, limits), IsUsed(second) ? Limited(second, limits) : second};
+}
+
 int CCameraOnSemiPython::GetHdrKneepoints(VY_KNEEPOINTS* points)
 {
-    const VY_POINT& second = m_set.knees[1];
-    points->count = IsUsed(second) ? 2 : 1;
-    std::copy_n(m_set.knees.begin(), points->count, points->points);
+    const Knees knees = m_set.hdr ? PossibleKnees() : m_set.knees;
+    points->count = IsUsed(knees[1]) ? 2 : 1;
+    std::copy_n(knees.begin(), points->count, points->points);
     return kSuccess;
 }
 
@@ -89,7 +97,7 @@ int CCameraOnSemiPython::EnableHdr(uint32_t on)
         Require(on != 1 || !Record().topOfRange, kNotSupported);
 
         if (m_set.knees[0].x == 0 && m_set.knees[0].y == 0)
-            std::copy_n(KneeLimits().defaults, m_set.knees.size(), m_set.knees.begin());
+            m_set.knees = kDefaultKnees;
         WhileStopped([&] {
             m_set.hdr = on == 1;
             if (m_set.hdr) {
@@ -120,23 +128,18 @@ void CCameraOnSemiPython::ProgramKneePoints()
                 WriteTimer(word, 0);
         return;
     }
-    const VY_KNEEPOINT_INFO limits = KneeLimits();
-    auto& [first, second] = m_set.knees;
-    first = Limited(first, limits);
-    if (IsUsed(second))
-        second = Limited(second, limits);
-
+    const Knees knees = PossibleKnees();
     SetBits(reg::Integration, bits::FirstKnee, true);
     SetBits(reg::Integration, bits::SecondKnee, UsesSecondKnee());
     SetBits(reg::Integration, bits::FinishFrameAtStop, false);
-    WriteKneeTimes();
+    WriteKneeTimes(knees);
     const KneeLevels levels = GetKneeLevels();
-    WriteField(reg::KneeLevels, 0xFF, LevelCode(second.y, levels) << 4 | LevelCode(first.y, levels));
+    WriteField(reg::KneeLevels, 0xFF, LevelCode(knees[1].y, levels) << 4 | LevelCode(knees[0].y, levels));
 }
 
-void CCameraOnSemiPython::WriteKneeTimes()
+void CCameraOnSemiPython::WriteKneeTimes(const Knees& knees)
 {
-    const double first = m_set.knees[0].x / 100, second = m_set.knees[1].x / 100;
+    const double first = knees[0].x / 100, second = knees[1].x / 100;
     if (m_set.triggered) {
         const uint32_t frame = m_set.exposureCount + m_set.afterExposureCount;
         const uint32_t toFirst = ToU32(first * m_set.exposureCount),

@@ -189,6 +189,8 @@ protected:
         double frameRate, exposure;
     };
 
+    using Knees = std::array<VY_POINT, 2>; // the second may be unused
+
     // All that a failed change takes back, and that the sensor gets again after being without power.
     struct Settings
     {
@@ -217,12 +219,12 @@ protected:
         uint32_t testImage = VY_TEST_IMAGE_OFF, testValue = 0;
 
         bool hdr = false;
-        std::array<VY_POINT, 2> knees = kDefaultKnees; // the second may be unused
+        Knees knees = kDefaultKnees;
 
         bool fpnWanted = true, calibrating = false;
         uint32_t switches = 0, fixedLineLength = 400;
     };
-    static constexpr std::array<VY_POINT, 2> kDefaultKnees{{{80, 30}, {95, 50}}};
+    static constexpr Knees kDefaultKnees{{{80, 30}, {95, 50}}};
     static constexpr bool IsUsed(const VY_POINT& knee) { return knee.x > 0; }
 
     // ---- What each size of sensor does in its own way
@@ -402,10 +404,11 @@ private:
     void ProgramBlackLevel();
 
     // ---- knee_points.cpp
+    Knees PossibleKnees() const;
     VY_KNEEPOINT_INFO KneeLimits() const;
     void UploadHdrProgram();
     void ProgramKneePoints();
-    void WriteKneeTimes();
+    void WriteKneeTimes(const Knees& knees);
 
     // ---- fixed_pattern.cpp
     DevFeatFW::FPNDataLoaderOnSemiPython& FpnLoader();
