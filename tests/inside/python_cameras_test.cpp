@@ -141,7 +141,7 @@ TEST_F(PythonCamera, EveryClockOfTheExtendedRangeGivesImagesAndGoesWithIt)
         EXPECT_EQ(vy_SetBinning(handle, VY_GET_BINNING_CAPS), 0);
         EXPECT_NE(vy_EnableHdr(handle, 1), 0);
         SleepAndWake();
-        EXPECT_TRUE(lineDelay == 0 || Word(193) == lineDelay);
+        EXPECT_EQ(Word(193), lineDelay);
         EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {area.x, area.y}));
 
         ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, 0), 0);

@@ -75,7 +75,6 @@ void CCameraOnSemiPython::SwitchClock(uint32_t clock)
         Reprogram();
         ProgramFrameLength(m_set.frameRate);
         ProgramExposure(Exposures().max * exposureShare);
-        WriteLineDelay();
     });
     BuildImageFormatList();
 }

@@ -34,7 +34,6 @@ int CCameraOnSemiPython::InitSensor(uint32_t keep)
         PowerUpSensor();
         ProgramSettings();
         BuildImageFormatList();
-        WriteLineDelay();
         if (!keep) // the board may still stack readings; one that can't refuses
             SetUpBoardForLineScan(*this, LineScan::kOff, 0);
         EnableSensor();
@@ -176,8 +175,7 @@ void CCameraOnSemiPython::ProgramSettings()
     ProgramBlackLevel();
     if (m_set.testImage != VY_TEST_IMAGE_OFF)
         ShowTestImage();
-    if (FindShortLineRow())
-        WriteLineDelay();
+    WriteLineDelay();
     UpdateFpnCorrection();
 }
 
