@@ -5,6 +5,7 @@
 #include "api/image_area.h"
 #include "base/board_types.h"
 #include "camera/feature_bits.h"
+#include "camera/line_scan.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/digital_io.h"
@@ -207,29 +208,17 @@ int SetBitDepth(CDevice& device, uint32_t depth)
     });
 }
 
-bool IsPlainTrigger(CDrvQueueMgr& link)
-{
-    uint32_t debounce = 0, images = 1;
-    const bool isDebounced =
-        link.TriggerDebounce(VY_TRIGGER_DEBOUNCE_GET_MODE, &debounce, sizeof debounce) == kSuccess &&
-        debounce;
-    return !isDebounced && (link.GetImagesPerTrigger(&images) != kSuccess || images == 1);
-}
-
+// The sensor refuses a mode only after the new start for it, which changes the frame rate.
 void CheckMergeMode(CDevice& device, uint32_t mode)
 {
-    constexpr uint32_t kFreeRunning = 1, kBySoftware = 2;
-    CSensorBase& sensor = device.sensor;
-    CDrvQueueMgr& link = device.link;
-    Require(sensor.GetAoiModeFlag() != 1 && !sensor.GetSubsamplingMode() && !IsSequencerActive(device) &&
-                IsPlainTrigger(link),
-            kNotSupported);
-    if (mode == kFreeRunning)
-        return;
-    uint32_t trigger = VY_TRIGGER_OFF;
-    device.capture.GetExternalTrigger(&trigger);
-    const bool hasLineInputs = !link.board.IsGigE() || link.board.IsNewGigEKAOrKG();
-    Require(trigger != VY_TRIGGER_OFF && (mode == kBySoftware || hasLineInputs), kNotSupported);
+    constexpr uint32_t kBySoftware = 2, kByInput = 4;
+    const Board& board = device.link.board;
+    const bool hasLineInputs = !board.IsGigE() || board.IsNewGigEKAOrKG();
+    const uint32_t capability = mode <= kBySoftware ? mode : hasLineInputs ? kByInput : 0;
+    uint32_t possible = 0;
+    Check(device.DeviceFeatureCommand(VY_DEVICE_FEATURE_MERGE_CAPS, &possible, sizeof possible));
+    Require(possible & capability && !IsSequencerActive(device), kNotSupported);
+    Require(mode <= camera::LineScan::kHighestMode);
 }
 
 // Back to images of the whole sensor.

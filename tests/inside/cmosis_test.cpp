@@ -257,8 +257,10 @@ TEST_F(CmosisCamera, KeepsItsAreaWhenItCantMerge)
 {
     ASSERT_NO_FATAL_FAILURE(Use(kMono2000));
     ASSERT_EQ(SetArea({160, 80, 320, 64}), 0);
+    const double rate = SetRate(10);
     ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
     ASSERT_NE(Feature(VY_DEVICE_FEATURE_SET_MERGE, 2), 0) << "each image has its own trigger";
+    EXPECT_EQ(SetRate(VY_GET_FRAME_RATE), rate);
     EXPECT_EQ(Area().width, 320);
     EXPECT_TRUE(Shows(From(160), From(80)));
 }
