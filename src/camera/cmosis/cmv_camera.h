@@ -134,6 +134,7 @@ private:
         LineScan merge{};
 
         double frameRate = 1, exposure = 1;
+        double rateShare = 1;                   // of the highest rate, without merging
         uint32_t secondPercent = kSameExposure; // the second exposure as a part of the first
 
         bool gainBoost = false, blackReference = false;
@@ -234,10 +235,11 @@ private:
     uint32_t FirstSensorRow() const;
     void ChangeGeometry(auto change) // the frame rate keeps its share of the highest one
     {
-        const double share = m_set.frameRate * ShortestFrame();
+        if (!IsMerging())
+            m_set.rateShare = m_set.frameRate * ShortestFrame();
         change();
         ProgramArea();
-        ChangeFrameRate(share / ShortestFrame());
+        ChangeFrameRate(m_set.rateShare / ShortestFrame());
     }
     void ProgramArea();
     void ClearWindows();

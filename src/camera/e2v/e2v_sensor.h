@@ -300,6 +300,7 @@ protected:
     {
         uint32_t readings = 1; // of an image
         bool wasTriggered = false;
+        uint32_t usualBlankRows = 0; // come back at the end
     } m_merge;
 
 private:

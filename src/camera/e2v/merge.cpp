@@ -67,8 +67,10 @@ void E2vSensor::SetMergeMode(uint32_t mode)
         return;
     if (m_longExposure) // the readings are short
         Check(SetLongExposure(0));
-    if (!IsMerging())
+    if (!IsMerging()) {
         m_merge.wasTriggered = m_triggered;
+        m_merge.usualBlankRows = m_blankRows;
+    }
 
     const CaptureHold hold(m_link);
     const Rect area = m_area;
@@ -108,6 +110,7 @@ void E2vSensor::EndMerging(const Rect& area)
 {
     m_merge.mode = LineScan::kOff;
     m_mostLines = facts.height;
+    m_blankRows = m_merge.usualBlankRows;
     WriteReadoutKind();
     TellTimes(); // all that follows waits for single readings, no longer for a stacked image
     Check(SetTriggerMode(m_merge.wasTriggered));

@@ -82,7 +82,7 @@ int CCameraOnSemiPython::SetAoi(const Rect& area, bool moveOnly)
     });
 }
 
-void CCameraOnSemiPython::FollowGeometry(double rateShare)
+void CCameraOnSemiPython::FollowGeometry()
 {
     Require(!m_set.merge.IsOn() || m_set.aoi.height >= BandHeight());
     WhileStopped([&] {
@@ -90,7 +90,7 @@ void CCameraOnSemiPython::FollowGeometry(double rateShare)
         ProgramReduction();
         ProgramWindows();
         ProgramBoardForWindows();
-        ProgramTiming(RateOfShare(rateShare), m_set.exposure);
+        ProgramTiming(RateOfShare(), m_set.exposure);
         UpdateFpnCorrection();
         ConfigureLink();
     });
@@ -193,7 +193,7 @@ void CCameraOnSemiPython::LineScanFeature(uint32_t command, const CommandBuffer&
     if (command == VY_DEVICE_FEATURE_SET_MERGE)
         return SetMergeMode(buffer.In());
     if (m_set.merge.RunCommand(command, buffer, GetBandRules()))
-        FollowGeometry(1);
+        FollowGeometry();
 }
 
 BandRules CCameraOnSemiPython::GetBandRules() const

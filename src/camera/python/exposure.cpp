@@ -207,16 +207,10 @@ int CCameraOnSemiPython::GetExposureRange(double* minimum, double* maximum, doub
 }
 
 // Line scan and long exposure have a single rate, and so no span.
-double CCameraOnSemiPython::RateShare() const
+double CCameraOnSemiPython::RateOfShare() const
 {
     const VY_RANGE_D times = FrameTimes();
-    return times.min < times.max ? m_set.frameRate / (1 / times.min - 1 / times.max) : 1;
-}
-
-double CCameraOnSemiPython::RateOfShare(double share) const
-{
-    const VY_RANGE_D times = FrameTimes();
-    return times.min < times.max ? (1 / times.min - 1 / times.max) * share : 1 / times.min;
+    return times.min < times.max ? (1 / times.min - 1 / times.max) * m_set.rateShare : 1 / times.min;
 }
 
 // ---- Setting them
@@ -277,6 +271,8 @@ void CCameraOnSemiPython::ProgramFrameLength(double fps)
     const double rate = std::max(std::min(1 / times.min, fps), 1 / times.max);
     m_set.frameLines = FrameLines(1000 / rate / Readings(), timing);
     m_set.frameRate = 1000 / (FrameTime(m_set.frameLines, timing) * Readings());
+    if (times.min < times.max)
+        m_set.rateShare = m_set.frameRate / (1 / times.min - 1 / times.max);
     Write(reg::FrameLength, 2 * m_set.frameLines);
 
     const double lines = kMarginLines + OverlapCorrection(m_set.aoi.width, m_set.aoi.height);

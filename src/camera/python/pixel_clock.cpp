@@ -67,11 +67,10 @@ void CCameraOnSemiPython::SetPixelClock(uint32_t clock)
 void CCameraOnSemiPython::SwitchClock(uint32_t clock)
 {
     Require(!RecordOf(clock).topOfRange || (m_set.binning == 0 && !m_set.hdr), kNotSupported);
-    const double rateShare = RateShare();
     const double exposureShare = m_set.exposure / Exposures().max;
     WhileStopped([&] {
         m_set.pixelClock = clock;
-        m_set.frameRate = RateOfShare(rateShare);
+        m_set.frameRate = RateOfShare();
         Reprogram();
         ProgramFrameLength(m_set.frameRate);
         ProgramExposure(Exposures().max * exposureShare);

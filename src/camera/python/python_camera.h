@@ -205,6 +205,7 @@ protected:
         LineScan merge;
 
         double frameRate = 0, exposure = 0;
+        double rateShare = 1; // of the span of rates, the last time that there was one
         uint32_t frameLines = 0;
         double overlapLimit = 0; // ms: a longer exposure begins while the frame before is being read
         uint32_t exposureCount = 0, afterExposureCount = 0; // in the camera's timer
@@ -356,11 +357,10 @@ private:
     uint32_t BandHeight() const;
     void ChangeGeometry(auto change)
     {
-        const double share = RateShare();
         change();
-        FollowGeometry(share);
+        FollowGeometry();
     }
-    void FollowGeometry(double rateShare);
+    void FollowGeometry();
     void ProgramReduction();
     void ProgramWindows();
     void ProgramBoardForWindows();
@@ -387,8 +387,7 @@ private:
     double FrameTime(uint32_t lines, const Timing& timing) const;
     VY_RANGE_D FrameTimes() const; // s
     VY_RANGE_D Exposures() const;
-    double RateShare() const; // of the span of rates
-    double RateOfShare(double share) const;
+    double RateOfShare() const;
     double TimerFrame(const Timing& timing) const; // microseconds
     void SwitchLongExposure(bool on);
     void ProgramTiming(double fps, double exposure);
@@ -404,8 +403,8 @@ private:
     void ProgramBlackLevel();
 
     // ---- knee_points.cpp
-    Knees PossibleKnees() const;
     VY_KNEEPOINT_INFO KneeLimits() const;
+    Knees PossibleKnees() const;
     void UploadHdrProgram();
     void ProgramKneePoints();
     void WriteKneeTimes(const Knees& knees);

@@ -39,7 +39,7 @@ struct CSensorBase::Kept
     bool longExposureSupported = false;
     uint32_t longExposure = 0;
     double longExposureRate = 0; // the highest, 0: no limit
-    double usualRate = 0;        // that comes back after long exposures, 0: none or known to the sensor
+    double usualRate = 0;        // after long exposures or merging, 0: none or known to the sensor
     bool keepsRate = false;      // when its limits move
     double lineScanRate = 0;     // 0: no line scan
     VY_SENSOR_SCALER scaler{};

@@ -270,6 +270,7 @@ void CSensorBase::SaveFeatures(Kept& kept)
         // A merged image may be higher than the sensor, which therefore starts with the whole of itself.
         kept.mergeArea = std::exchange(kept.image, {});
         features.Try(VY_DEVICE_FEATURE_SET_MERGE, 0);
+        kept.usualRate = GetFrameRate();
     }
     // A camera that came back has forgotten it, and the start needs it.
     if (kept.features & feature::I2cRestart)
