@@ -3,6 +3,7 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "base/errors.h"
+#include "base/file_bytes.h"
 #include "core/long_work.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
@@ -30,13 +31,7 @@ constexpr int32_t kStandardQuality = -1;
 // Empty: the user is asked.
 Path FromName(const char* name)
 {
-    constexpr size_t kLongestName = 259;
-    if (!name || !*name)
-        return {};
-    std::error_code error;
-    const Path whole = std::filesystem::absolute(name, error);
-    Require(!error && std::strlen(name) <= kLongestName && whole.native().size() <= kLongestName);
-    return whole;
+    return name && *name ? WholePath(name) : Path();
 }
 
 void CheckType(int32_t type)

@@ -1,6 +1,7 @@
 // Wrong pixels: lists of the application's and the camera's, and those found in the images.
 #include "api/command.h"
 #include "api/frame.h"
+#include "base/file_bytes.h"
 #include "base/sensor_family.h"
 #include "correction/hot_pixels.h"
 #include "device/board.h"
@@ -18,8 +19,6 @@
 #include <optional>
 
 namespace {
-
-constexpr size_t kLongestPath = 260;
 
 void CheckSupport(CDevice& device)
 {
@@ -143,10 +142,7 @@ int WriteSecondList(CDevice& device, const HotpixelList& list)
 int LoadOrSave(CDevice& device, const std::filesystem::path& name, bool save)
 {
     const SensorInfoRecord sensor = SensorInfo(device);
-    std::filesystem::path file = name;
-    if (!file.empty())
-        file = std::filesystem::absolute(file);
-    Require(file.native().size() <= kLongestPath);
+    const std::filesystem::path file = name.empty() ? name : WholePath(name);
     const uint32_t owner = device.capture.GetDisplayWindow();
     if (save)
         return device.conversion.HotPixels().SaveHotpixelList(sensor, file, owner);

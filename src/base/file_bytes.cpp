@@ -1,5 +1,8 @@
 #include "base/file_bytes.h"
 
+#include "base/errors.h"
+
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
@@ -114,6 +117,16 @@ Writing Replace(const fs::path& target, std::span<const uint8_t> bytes, Replacin
     return Writing::Failed;
 }
 
+}
+
+fs::path WholePath(const fs::path& name)
+{
+    constexpr ptrdiff_t kMostCharacters = 260;
+    const auto beginsCharacter = [](char byte) { return (byte & 0xC0) != 0x80; }; // of UTF-8
+    std::error_code error;
+    fs::path whole = fs::absolute(name, error);
+    Require(!error && std::ranges::count_if(whole.native(), beginsCharacter) <= kMostCharacters);
+    return whole;
 }
 
 std::optional<std::vector<uint8_t>> ReadFileBytes(const fs::path& name, size_t limit)

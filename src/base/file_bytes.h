@@ -1,4 +1,4 @@
-// Whole files in one piece.
+// Files: their whole path, and all their bytes in one piece.
 #pragma once
 
 #include "oslib/nt_status.h"
@@ -9,6 +9,9 @@
 #include <optional>
 #include <span>
 #include <vector>
+
+// From the root on. Throws kInvalidParameter when that takes more than 260 characters.
+std::filesystem::path WholePath(const std::filesystem::path& name);
 
 // Empty when the file can't be read or is larger than the limit.
 std::optional<std::vector<uint8_t>> ReadFileBytes(const std::filesystem::path& file, size_t limit = SIZE_MAX);

@@ -2,6 +2,7 @@
 
 #include "base/command_buffer.h"
 #include "base/errors.h"
+#include "base/file_bytes.h"
 #include "camera/parameter_record.h"
 #include "device/automatic/auto_controls.h"
 #include "device/capture/engine.h"
@@ -34,16 +35,11 @@ struct Place
 
 Place Classify(const std::filesystem::path& name)
 {
-    constexpr size_t kLongestName = 259;
     if (name == kFirstSet || name == "\\cam\\set1")
         return {{}, ParameterSet1};
     if (name == "/cam/set2" || name == "\\cam\\set2")
         return {{}, ParameterSet2};
-    std::error_code error;
-    const std::filesystem::path file = std::filesystem::absolute(name, error);
-    if (error || file.native().size() > kLongestName)
-        throw VYIErrorException(kInvalidParameter);
-    return {file};
+    return {WholePath(name)};
 }
 
 std::optional<std::filesystem::path> AskIniFile(CDevice& device, platform::Purpose purpose)

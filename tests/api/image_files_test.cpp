@@ -166,6 +166,32 @@ TEST_F(ImageFiles, RefusesWrongArguments)
     EXPECT_EQ(vy_LoadImage(handle, File("a.bmp").c_str()), VY_ERROR_MEMORY_ID);
 }
 
+// As those of settings and of wrong pixels.
+TEST_F(ImageFiles, HaveNamesOf260CharactersWhicheverTheyAre)
+{
+    const Memory memory = Painted(8);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    uint16_t pixels[]{1, 5, 5};
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, pixels, sizeof pixels), 0);
+    std::string letters;
+    for (int count = 0; count < 100; ++count)
+        letters += "\u0434"; // two bytes
+    const std::filesystem::path inner = folder / letters;
+    std::filesystem::create_directory(inner);
+    const std::string file = inner / letters, tooLong = inner / std::string(200, 'x');
+    const std::pair<const char*, std::function<int32_t(const char*)>> ways[]{
+        {"image", [&](const char* name) { return vy_SaveImageEx(handle, name, VY_FILE_BMP, 0); }},
+        {"settings", [&](const char* name) { return vy_SaveParameters(handle, name); }},
+        {"pixels", [&](const char* name) { return vy_SaveBadPixelCorrectionTable(handle, name); }},
+    };
+    for (const auto& [what, save] : ways) {
+        SCOPED_TRACE(what);
+        EXPECT_EQ(save(file.c_str()), 0);
+        EXPECT_TRUE(std::filesystem::remove(file));
+        EXPECT_EQ(save(tooLong.c_str()), VY_ERROR_PARAMETER);
+    }
+}
+
 // The user types a name without its ending. Who doesn't want to lose the file with it is asked for another
 // name, and gives up.
 TEST_F(ImageFiles, AreReplacedOnlyWhenTheUserAgrees)
