@@ -116,7 +116,6 @@ const ParameterApplier::Step ParameterApplier::kSteps[] = {
     &ParameterApplier::MergeAreas,
     &ParameterApplier::SetBlackReference,
     &ParameterApplier::SelectTriggerInput,
-    &ParameterApplier::RestartWithClockRange,
     &ParameterApplier::SetBitDepth,
     &ParameterApplier::SetFpnAndRawLut,
     &ParameterApplier::SetClockRange,

@@ -30,7 +30,6 @@ private:
     void SelectTriggerInput();
     void MergeAreas();
     void SetBlackReference();
-    void RestartWithClockRange();
     void SetClockRange();
     void SetBitDepth();
     void SetFpnAndRawLut();
@@ -139,11 +138,13 @@ private:
 
     void Send(Function function, uint32_t command);          // without a value
     uint32_t Ask(Function function, uint32_t command) const; // 0 when there is no answer
-    bool ChangesClockRange() const;
+    void UseClockRange(uint32_t range);
+    void SetPixelClock(uint32_t clock);
     int MergeAreasBy(uint32_t mode);
     void SetMergedBands();
     void SeparateAreas();
     void SetLutGamma(double gamma);
+    bool IsByWhitePixels() const;
     void ConfigureAutomaticImage() const;
     void ConfigureAutomaticContrast();
     void SwitchSensorAutomatic(uint32_t function, bool on); // VY_AUTO_SET_SENSOR_...

@@ -84,35 +84,31 @@ void ParameterApplier::SetBlackReference()
         SendIfGiven(VY_DEVICE_FEATURE_SET_BLACK_REFERENCE, &Record::BlackReferenceMode);
 }
 
-void ParameterApplier::RestartWithClockRange()
+void ParameterApplier::SetClockRange()
 {
-    if (!m_sensor.Traits().clockRangeNeedsStart || !ChangesClockRange())
+    With(&Record::ExtendedPixelClockRange, [this](uint32_t range) { UseClockRange(range); });
+}
+
+void ParameterApplier::UseClockRange(uint32_t range)
+{
+    if (!(m_features & feature::WideClock) || range == Ask(VY_DEVICE_FEATURE_GET_WIDE_CLOCK))
         return;
-    m_sensor->BeginClockRange(Get(&Record::ExtendedPixelClockRange) == 1);
-    if (m_device.RestartSensor(FitToLink::No) == kSuccess)
-        SetClockRange();
+    m_sensor->BeginClockRange(range == 1);
+    if (!m_sensor.Traits().clockRangeNeedsStart || m_device.RestartSensor(FitToLink::No) == kSuccess)
+        Send(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, range);
     m_sensor->EndClockRange();
 }
 
-void ParameterApplier::SetClockRange()
-{
-    if (ChangesClockRange())
-        SendIfGiven(VY_DEVICE_FEATURE_SET_WIDE_CLOCK, &Record::ExtendedPixelClockRange);
-}
-
-bool ParameterApplier::ChangesClockRange() const
-{
-    const auto range = Get(&Record::ExtendedPixelClockRange);
-    return range && m_features & feature::WideClock && *range != Ask(VY_DEVICE_FEATURE_GET_WIDE_CLOCK);
-}
-
-// 2 or 4 are depths of the sensor's link; 0 lets the colour mode decide.
+// 2 or 4 are depths of the sensor's link; 0 lets the colour mode decide. So it does without any, as in the
+// camera's smaller set, unless a depth was chosen.
 void ParameterApplier::SetBitDepth()
 {
-    const auto depth = Get(&Record::SensorBitDepth);
+    SensorSettings& settings = m_sensor.settings;
+    auto depth = Get(&Record::SensorBitDepth);
+    if (!depth && settings.outputModeAutomatic)
+        depth = 0;
     const auto colorMode = Get(&Record::ColorMode);
     const bool needsStart = m_sensor.Traits().linkNeedsStart;
-    SensorSettings& settings = m_sensor.settings;
     if (depth && (needsStart || m_features & feature::BitDepth)) {
         if (*depth == 2 || *depth == 4) {
             settings.outputModeAutomatic = false;
@@ -338,7 +334,7 @@ void ParameterApplier::SetTiming()
         SwitchSensorAutomatic(VY_AUTO_SET_SENSOR_RATE, false);
     if (Get(&Record::SensorAutoExposure) == 0)
         SwitchSensorAutomatic(VY_AUTO_SET_SENSOR_EXPOSURE, false);
-    With(&Record::PixelClock, [&](uint32_t clock) { Insist([&] { return m_sensor.SetPixelClock(clock); }); });
+    With(&Record::PixelClock, [this](uint32_t clock) { SetPixelClock(clock); });
     With(&Record::FrameRate, [&](double rate) { m_device.capture.SetFrameRate(SetSavedFrameRate(rate)); });
     if (Get(&Record::AutoExposure) == 0)
         m_device.autoContrast.Enable(CAutoContrastCtrl::Exposure, false);
@@ -346,6 +342,22 @@ void ParameterApplier::SetTiming()
 }
 
 // A rate that the sensor had before comes back to the row, although a file holds only some of its digits, and
+// A record that doesn't tell the range, as the camera's smaller set, may hold a clock of the wide one.
+void ParameterApplier::SetPixelClock(uint32_t clock)
+{
+    int code = kSuccess;
+    const auto set = [&] { return code = m_sensor.SetPixelClock(clock); };
+    Insist(set);
+    const bool mayNeedRange = code == kInvalidParameter && !Get(&Record::ExtendedPixelClockRange) &&
+                              Ask(VY_DEVICE_FEATURE_GET_WIDE_CLOCK) == 0;
+    if (!mayNeedRange)
+        return;
+    UseClockRange(1);
+    Insist(set);
+    if (code != kSuccess)
+        UseClockRange(0);
+}
+
 // some sensors take a row less when they hear their own rate again.
 double ParameterApplier::SetSavedFrameRate(double rate) const
 {

@@ -390,8 +390,9 @@ void ParameterApplier::SetAutomaticAreas()
         control.SetAoi(area.x, area.y, area.width, area.height);
         return area;
     };
-    // The other kind has its area already.
-    if (Get(&Record::AutoImageControlMode).value_or(MeanLevel) == MeanLevel) {
+    if (IsByWhitePixels()) {
+        ConfigureAutomaticImage();
+    } else {
         const ControlArea area =
             change(m_device.autoContrast, &Record::BrightnessAoiLeft, &Record::BrightnessAoiTop,
                    &Record::BrightnessAoiWidth, &Record::BrightnessAoiHeight);

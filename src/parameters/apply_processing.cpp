@@ -187,32 +187,38 @@ void ParameterApplier::SetBoostAndShutter()
 
 void ParameterApplier::SetAutomaticImage()
 {
-    const auto mode = Get(&Record::AutoImageControlMode);
-    if (mode == WhiteLevel)
-        ConfigureAutomaticImage();
-    else
+    if (!IsByWhitePixels()) // whose configuration waits for its area
         ConfigureAutomaticContrast();
     With(&Record::AutoFrameRate,
          [&](uint32_t on) { m_device.autoContrast.Enable(CAutoContrastCtrl::FrameRate, on != 0); });
 }
 
+// The camera's smaller set doesn't tell the control. Speed and gain's limit are those of the other one, and
+// 0 while white pixels decide.
+bool ParameterApplier::IsByWhitePixels() const
+{
+    const auto mode = Get(&Record::AutoImageControlMode);
+    return mode ? *mode == WhiteLevel
+                : Get(&Record::BrightnessSpeed) == 0 && Get(&Record::BrightnessMaxGain) == 0;
+}
+
 void ParameterApplier::ConfigureAutomaticImage() const
 {
     const Record& r = m_record;
-    VY_PEAK_WHITE configuration{};
-    configuration.version = AutoImageControl::kVersion;
+    auto& controller = m_device.controls.GetAutoImageController();
+    VY_PEAK_WHITE configuration = controller.GetConfiguration();
     configuration.area = {r.BrightnessAoiLeft, r.BrightnessAoiTop, r.BrightnessAoiWidth,
                           r.BrightnessAoiHeight};
     configuration.skip_frames = r.BrightnessSkipFramesFreerun;
     configuration.tolerance = r.BrightnessHysteresis;
     configuration.target = r.BrightnessReference;
-    configuration.channel = r.AutoImageControlWhiteChannel;
     configuration.exposure_max = r.BrightnessMaxExposure;
-    configuration.exposure_min = r.AutoImageControlExposureMinimum;
-    configuration.channel_mode = r.AutoImageControlWhiteChannelMode;
-    configuration.granularity = r.AutoImageControlWhiteGranularity;
-
-    auto& controller = m_device.controls.GetAutoImageController();
+    if (Get(&Record::AutoImageControlMode)) {
+        configuration.channel = r.AutoImageControlWhiteChannel;
+        configuration.exposure_min = r.AutoImageControlExposureMinimum;
+        configuration.channel_mode = r.AutoImageControlWhiteChannelMode;
+        configuration.granularity = r.AutoImageControlWhiteGranularity;
+    }
     controller.SetConfiguration(configuration);
     controller.SetSubMode(r.BrightnessControlOnce);
     controller.SelectEvaluation(WhiteLevel);

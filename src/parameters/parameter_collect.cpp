@@ -179,7 +179,7 @@ void CollectAutomaticExposure(CDevice& device, Record& r)
     const auto& images = device.controls.GetAutoImageController();
     r.AutoFrameRate = control.IsEnabled(CAutoContrastCtrl::FrameRate);
     r.AutoImageControlMode = images.GetSelectedEvaluation();
-    if (r.AutoImageControlMode == WhiteLevel) {
+    if (r.AutoImageControlMode == WhiteLevel) { // small sets tell it by a speed and a gain limit of 0
         const VY_PEAK_WHITE c = images.GetConfiguration();
         r.AutoExposure = images.GetMode();
         r.BrightnessControlOnce = images.GetSubMode();

@@ -1,13 +1,15 @@
 // What a camera does again once it has loaded the file that it was saved to, seen in its images.
+#include "tests/eventually.h"
 #include "tests/inside/simulated_camera.h"
 #include "tests/settings_folder.h"
 
 #include <array>
+#include <cmath>
 
 namespace {
 
-constexpr uint16_t kEv76c570 = 110, kMt9v022 = 18, kMt9p111 = 523, kOv5640 = 119, kPython500 = 554,
-                   kPython500Color = 555;
+constexpr uint16_t kEv76c560 = 80, kEv76c570 = 110, kMt9v022 = 18, kMt9p111 = 523, kOv5640 = 119,
+                   kPython500 = 554, kPython500Color = 555;
 
 class SavedSettings : public SimulatedCameraTest
 {
@@ -464,6 +466,30 @@ TEST_F(SavedSettings, LeaveOutWhatNoCameraTakes)
         settings.Write("wrong.ini", start + wrong + "\n");
         ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
         EXPECT_NEAR(Brightness(), plain, 1);
+    }
+}
+
+TEST_F(SavedSettings, HoldTheAreaInWhichWhitePixelsCount)
+{
+    for (const uint16_t sensorId : {kEv76c560, kEv76c570}) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(Start(sensorId));
+        const VY_RECT image = UseSmallArea(), part{image.x, image.y, 16, 16};
+        std::vector<sim::Pixel> white; // all of the part, little of the image
+        for (int pixel = 0; pixel < part.width * part.height; ++pixel)
+            white.push_back({part.x + pixel % part.width, part.y + pixel / part.width});
+        camera->HotPixels(white);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 5.0), 0);
+        const VY_PEAK_WHITE configuration{
+            .version = 1, .area = part, .tolerance = 1, .target = 20, .channel = 7};
+        ASSERT_EQ(Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_PEAK_WHITE_CONFIG, configuration), 0);
+        ASSERT_EQ(Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_PEAK_WHITE, 1u), 0);
+        ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
+        Prepare();
+        Show(sim::Wall(1, 1, 1));
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        EXPECT_TRUE(Eventually([&] { return camera->Programmed()->exposureMs < 1; }));
+        ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
     }
 }
 
