@@ -123,7 +123,10 @@ std::optional<int> BrightnessCommand(CDevice& device, int32_t command, const Num
     case VY_AUTO_SET_EXPOSURE_MAX:
         if (hasSensor(SensorExposure | SensorBoth))
             code = unlessItHasNone(sensor.SetSensorAutoExposureMax(numbers.In()));
-        return control.SetMaximum(kExposure, numbers.In()) == kSuccess ? code : int{kFailure};
+        if (control.IsEnabled(kExposure))
+            return kFailure;
+        control.SetMaximum(kExposure, numbers.In());
+        return code;
     case VY_AUTO_GET_EXPOSURE_MAX:
         return ask(&CSensorBase::GetSensorAutoExposureMax, control.GetMaximum(kExposure));
     case VY_AUTO_SET_SPEED:

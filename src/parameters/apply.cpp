@@ -170,6 +170,7 @@ const ParameterApplier::Step ParameterApplier::kSteps[] = {
     &ParameterApplier::KeepTiming,
     &ParameterApplier::SetFlashTimes, // which follow each exposure that is set
     &ParameterApplier::TriggerModule,
+    &ParameterApplier::SetExposureLimit,
 };
 
 ParameterApplier::ParameterApplier(CDevice& device, const Record& record)

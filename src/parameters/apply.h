@@ -61,6 +61,7 @@ private:
     void SetSensorAutomatic();
     void SetSensorBrightness();
     void SetAutomaticWhiteBalance();
+    void SetExposureLimit();
     void FollowWithConversion();
 
     // ---- inputs, outputs, lens and special features

@@ -459,17 +459,8 @@ void ParameterApplier::SetMergedAreasAgain()
     if (!(m_features & feature::Merge))
         return;
     SetMergedBands();
-    if (m_sensor.AreAreasMerged() == 1) {
+    if (m_sensor.AreAreasMerged() == 1)
         SetExposure();
-        With(&Record::BrightnessMaxExposure, [&](double ms) {
-            CAutoContrastCtrl& control = m_device.autoContrast;
-            const uint8_t wasOn = control.IsEnabled(CAutoContrastCtrl::Exposure);
-            control.Enable(CAutoContrastCtrl::Exposure, false);
-            control.SetMaximum(CAutoContrastCtrl::Exposure, ms);
-            Insist([&] { return m_sensor.SetSensorAutoExposureMax(ms); });
-            control.Enable(CAutoContrastCtrl::Exposure, wasOn);
-        });
-    }
 }
 
 void ParameterApplier::SetKneepoints()

@@ -258,14 +258,28 @@ void ParameterApplier::ConfigureAutomaticContrast()
         controls.Change(value, control.GetMaximum(Gain), &CSensorBase::GetSensorAutoGainMax,
                         &CSensorBase::SetSensorAutoGainMax, [&] { control.SetMaximum(Gain, value); });
     });
-    With(&Record::BrightnessMaxExposure, [&](double value) {
-        controls.Change(value, control.GetMaximum(Exposure), &CSensorBase::GetSensorAutoExposureMax,
-                        &CSensorBase::SetSensorAutoExposureMax, [&] { control.SetMaximum(Exposure, value); });
-    });
+    // A gain that is switched on stays only where the exposure has reached its limit.
+    if (!controls.isBySensor)
+        With(&Record::BrightnessMaxExposure, [&](double ms) { control.SetMaximum(Exposure, ms); });
     With(&Record::AutoExposure, [&](uint32_t on) { control.Enable(Exposure, on != 0); });
     With(&Record::AutoGain, [&](uint32_t on) { control.Enable(Gain, on != 0); });
     With(&Record::BrightnessHysteresis, [&](int32_t value) { control.SetHysteresis(value); });
     With(&Record::BrightnessControlOnce, [&](uint32_t on) { control.SetOnce(on != 0); });
+}
+
+// Without a limit the record has the longest exposure, which all of the timing has decided only now.
+void ParameterApplier::SetExposureLimit()
+{
+    using enum CAutoContrastCtrl::Channel;
+    const auto ms = Get(&Record::BrightnessMaxExposure);
+    if (!ms || IsByWhitePixels())
+        return;
+    CAutoContrastCtrl& control = m_device.autoContrast;
+    const OneOfTwoControls controls{m_sensor, IsBrightnessBySensor(), [this](auto set) { Insist(set); }};
+    if (!controls.isBySensor)
+        control.SetMaximum(Exposure, 0); // it tells the longest exposure then
+    controls.Change(*ms, control.GetMaximum(Exposure), &CSensorBase::GetSensorAutoExposureMax,
+                    &CSensorBase::SetSensorAutoExposureMax, [&] { control.SetMaximum(Exposure, *ms); });
 }
 
 void ParameterApplier::SetSensorAutomatic()
@@ -274,10 +288,6 @@ void ParameterApplier::SetSensorAutomatic()
         With(member, [&](uint32_t on) { SwitchSensorAutomatic(function, on != 0); });
     };
     enable(VY_AUTO_SET_SENSOR_RATE, &Record::SensorAutoFrameRate);
-    // Only now may the limit exceed the frame.
-    if (Get(&Record::SensorAutoFrameRate) == 1 && IsBrightnessBySensor())
-        With(&Record::BrightnessMaxExposure,
-             [&](double ms) { Insist([&] { return m_sensor.SetSensorAutoExposureMax(ms); }); });
     if (m_sensor.Traits().regulatesAsOne)
         return;
     enable(VY_AUTO_SET_SENSOR_EXPOSURE, &Record::SensorAutoExposure);

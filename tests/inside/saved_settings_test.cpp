@@ -469,6 +469,40 @@ TEST_F(SavedSettings, LeaveOutWhatNoCameraTakes)
     }
 }
 
+// Without one the file holds the longest exposure that there was, which knee points and the like change.
+TEST_F(SavedSettings, LeaveTheAutomaticExposureWithoutALimit)
+{
+    const std::pair<uint16_t, std::function<int32_t(bool)>> cases[]{
+        {kPython500, [&](bool on) { return vy_EnableHdr(handle, on); }},
+        {kEv76c560,
+         [&](bool on) {
+             return Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_LINE_SCAN, on ? VY_FEATURE_LINE_SCAN : 0);
+         }},
+        {kMt9v022,
+         [&](bool on) {
+             double word = on;
+             return vy_SetAutoParameter(handle, VY_AUTO_SET_SENSOR_RATE, &word, nullptr);
+         }},
+    };
+    for (const auto& [sensorId, change] : cases) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(Start(sensorId));
+        ASSERT_EQ(vy_SetFrameRate(handle, 20, nullptr), 0);
+        ASSERT_EQ(change(true), 0);
+        ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
+        ASSERT_EQ(change(false), 0);
+        ASSERT_EQ(vy_SetFrameRate(handle, 5, nullptr), 0);
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 10.0), 0);
+        SwitchAuto(VY_AUTO_SET_SPEED, 100);
+        SwitchAuto(VY_AUTO_SET_EXPOSURE, 1);
+        Prepare();
+        Show(sim::Wall(1, 1, 1));
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        EXPECT_TRUE(Eventually([&] { return camera->Programmed()->exposureMs > 150; }));
+        ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    }
+}
+
 TEST_F(SavedSettings, HoldTheAreaInWhichWhitePixelsCount)
 {
     for (const uint16_t sensorId : {kEv76c560, kEv76c570}) {

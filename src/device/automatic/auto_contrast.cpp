@@ -184,7 +184,7 @@ int CAutoContrastCtrl::SetMaximum(uint32_t channel, double value)
         LimitGain();
         return kSuccess;
     }
-    if (channel != Exposure || IsOn(Exposure))
+    if (channel != Exposure)
         return kFailure;
     m_userExposureMax = value == 0 ? 0 : std::max(m_exposureMin, std::min(value, m_exposureMax));
     return kSuccess;
