@@ -160,23 +160,18 @@ void ParameterApplier::SetGpioUses()
     SendIfGiven(VY_DEVICE_FEATURE_SET_I2C_RESTART, &Record::I2cRepeatedStart);
     if (!Get(&Record::Gpio1Config))
         return;
-    const std::array<uint32_t, 2> uses{uint32_t(m_record.Gpio1Config), uint32_t(m_record.Gpio2Config)};
-    const auto use = [&](uint32_t gpio, uint32_t wanted) {
+    const uint32_t uses[]{uint32_t(m_record.Gpio1Config), uint32_t(m_record.Gpio2Config)};
+    const auto has = [&](uint32_t gpio, uint32_t use) {
         VY_GPIO pin{};
         pin.gpio = gpio;
-        pin.config = wanted;
-        Check(MakeSurely([&] { return Guarded([&] { Check(m_device.SetGpioConfig(&pin)); }); }));
+        return uses[gpio - 1] == use && m_device.GetGpioConfig(&pin) == kSuccess && pin.caps & use;
     };
-    if (uses[0] == kFollowsFirst || uses[0] == kFollowsSecond)
-        use(1, uses[0]);
-    else
-        Insist([&] { return m_device.io.SetGpioMode(1, 0); });
-
-    for (uint32_t gpio : {1, 2}) {
-        if (uses[gpio - 1] == kConfigWord)
-            use(gpio, kConfigWord);
-        else if (std::ranges::find(uses, uint32_t{kConfigWord}) == uses.end())
-            Insist([&] { return m_device.io.SetGpioConfigWord(gpio, 0); });
+    // CDevice::SetGpioConfig would take flash and pulses, which are set already, from both pins.
+    const uint32_t exchanged = has(1, kFollowsSecond) ? uint32_t{kFollowsSecond} : 0;
+    Insist([&] { return m_device.io.SetGpioMode(1, exchanged); });
+    for (const uint32_t gpio : {1, 2}) {
+        const uint32_t word = has(gpio, kConfigWord) ? gpio : 0;
+        Insist([&] { return m_device.io.SetGpioConfigWord(gpio, word); });
     }
 }
 

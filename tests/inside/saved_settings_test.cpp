@@ -527,4 +527,35 @@ TEST_F(SavedSettings, HoldTheAreaInWhichWhitePixelsCount)
     }
 }
 
+// Beside pins that have one of the rarer uses: a pin that an application's chip drives, and two that change
+// places.
+TEST_F(SavedSettings, HoldFlashAndPulsesOnTheirPin)
+{
+    constexpr uint32_t kByBusDevice = 0x100, kBySecondPin = 0x20;
+    ASSERT_NO_FATAL_FAILURE(
+        OpenSensor({.sensorId = 551, .capabilities = sim::capability::Usual | capability::BusDevice}));
+    const auto use = [&](uint32_t gpio, uint32_t use) {
+        return Tell(vy_IO, VY_IO_SET_GPIO, VY_GPIO{gpio, 0, use, 0, {}});
+    };
+    const std::function<int32_t()> cases[]{
+        [&] { return vy_SetFlashStrobe(handle, VY_FLASH_HIGH | VY_FLASH_GPIO_2); },
+        [&] {
+            const int32_t code = Tell(vy_IO, VY_IO_SET_PWM_GPIOS, 2u);
+            return code ? code : Tell(vy_IO, VY_IO_SET_PWM, VY_POINT{100, 1});
+        },
+    };
+    for (const auto& makeHigh : cases) {
+        for (const uint32_t other : {kByBusDevice, kBySecondPin}) {
+            SCOPED_TRACE(other);
+            ASSERT_EQ(vy_ResetToDefault(handle), 0);
+            ASSERT_EQ(use(2, VY_GPIO_OUTPUT), 0);
+            ASSERT_EQ(use(1, other), 0);
+            ASSERT_EQ(makeHigh(), 0);
+            ASSERT_EQ(Ask(vy_IO, VY_IO_GET), 2u);
+            ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
+            EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 2u);
+        }
+    }
+}
+
 }
