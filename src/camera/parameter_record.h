@@ -177,7 +177,7 @@ struct CameraParameterRecord
     uint8_t SequenceAoiCount;
     SequenceAoiEntry SequenceAoi[3];
     uint8_t LogMode;
-    uint8_t LogModeManualValue;
+    int8_t LogModeManualValue;
     uint8_t LogModeManualGain;
     int32_t SensorBitDepth;
     int8_t SensorSourceGain;

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cmath>
+#include <regex>
 
 namespace {
 
@@ -555,6 +556,27 @@ TEST_F(SavedSettings, HoldFlashAndPulsesOnTheirPin)
             ASSERT_NO_FATAL_FAILURE(SaveResetAndLoad());
             EXPECT_EQ(Ask(vy_IO, VY_IO_GET), 2u);
         }
+    }
+}
+
+TEST_F(SavedSettings, HoldALogarithmicResponseBelowZero)
+{
+    constexpr uint32_t kManual = 2, kResponse = 7;
+    ASSERT_NO_FATAL_FAILURE(Start(kEv76c560));
+    const auto use = [&](int32_t value) {
+        EXPECT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_LOG_VALUE, value), 0);
+        return camera->Register(sim::Camera::Spi, kResponse);
+    };
+    ASSERT_EQ(Tell(vy_DeviceFeature, VY_DEVICE_FEATURE_SET_LOG_MODE, kManual), 0);
+    const uint32_t response = use(-2);
+    Save();
+    const std::string saved = settings.Read("set.ini");
+    const std::string old = std::regex_replace(saved, std::regex("Manual value=-2"), "Manual value=254");
+    for (const std::string& text : {saved, old}) {
+        settings.Write("set.ini", text);
+        ASSERT_NE(use(3), response);
+        Load();
+        EXPECT_EQ(camera->Register(sim::Camera::Spi, kResponse), response);
     }
 }
 
