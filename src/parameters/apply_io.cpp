@@ -358,7 +358,8 @@ void ParameterApplier::SetAreaSequence()
         VY_SEQUENCE_AOI area{};
         area.area = 1u << i;
         const size_t offset = offsetof(Record, SequenceAoi) + i * sizeof entry;
-        if (!m_record.PresenceFlags[PresenceFlagOf(offset)] || !(supported & area.area))
+        const bool isSet = m_record.PresenceFlags[PresenceFlagOf(offset)] && entry.ReadoutCycle != 0;
+        if (!isSet || !(supported & area.area))
             continue;
         area.cycles = entry.ReadoutCycle;
         area.x = entry.StartX;

@@ -117,7 +117,8 @@ int CollectAreaSequence(CSensorBase& sensor, Record& r)
     for (uint32_t i = 0; i < std::size(r.SequenceAoi); ++i) {
         VY_SEQUENCE_AOI area{};
         area.area = 1u << i;
-        if (sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE_AREA, &area, sizeof area) != kSuccess)
+        if (sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE_AREA, &area, sizeof area) != kSuccess ||
+            area.in_use == 0) // it lies where the main one does
             continue;
         SequenceAoiEntry& entry = r.SequenceAoi[i];
         entry.StartX = area.x;

@@ -224,6 +224,10 @@ bool IsWritten(const ParameterField& field, const Abilities& abilities, const Ca
         return field.Load(record) != 0;
     if (field.Group() == PLACE(FocusAfAoi))
         return abilities.focus & (FocusWindow | FocusAreas) && record.FocusAfAoiCount > 0;
+    const size_t inSequence = field.Group() - PLACE(SequenceAoi);
+    if (inSequence < sizeof record.SequenceAoi &&
+        record.SequenceAoi[inSequence / sizeof(SequenceAoiEntry)].ReadoutCycle == 0)
+        return false; // nobody has placed that area
     return std::ranges::all_of(kConditions, [&](const Condition& condition) {
         const bool concerns =
             condition.section == field.section && (condition.key.empty() || condition.key == field.key);

@@ -580,4 +580,39 @@ TEST_F(SavedSettings, HoldALogarithmicResponseBelowZero)
     }
 }
 
+// Areas that take turns lie where the main one does, until somebody places them, also while they are off.
+TEST_F(SavedSettings, PlaceOnlyAreasOfTheSequenceThatHadAPlace)
+{
+    constexpr uint32_t kAll = 7;
+    for (const uint16_t sensorId : {kEv76c560, kEv76c570}) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(Start(sensorId));
+        UseSmallArea();
+        const auto places = [&] {
+            std::vector<std::pair<int32_t, int32_t>> answer;
+            EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE, kAll), 0);
+            for (const uint32_t id : {1, 2, 4}) {
+                VY_SEQUENCE_AOI area{.area = id};
+                EXPECT_EQ(vy_AOI(handle, VY_AOI_GET_SEQUENCE_AREA, &area, sizeof area), 0);
+                answer.emplace_back(area.x, area.y);
+            }
+            EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE, 0u), 0);
+            return answer;
+        };
+        const VY_SEQUENCE_AOI placed{.area = 2, .cycles = 1, .x = 64, .y = 32, .exposure = 1};
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE_AREA, placed), 0);
+        Save();
+        const auto before = places();
+        ASSERT_EQ(before[1], std::pair(64, 32));
+        ASSERT_EQ(before[0], std::pair(Area().x, Area().y));
+        Load();
+        EXPECT_EQ(places(), before);
+
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE, kAll), 0);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_POS, VY_PAIR{16, 16}), 0);
+        EXPECT_EQ(places()[0], std::pair(16, 16)) << "after the cable was out";
+    }
+}
+
 }

@@ -512,7 +512,7 @@ void CSensorBase::RestoreSequence(const Kept& kept)
     Check(m_device ? m_device->SetAoiSequence(mask)
                    : AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE, &mask, sizeof mask));
     for (VY_SEQUENCE_AOI area : kept.sequence)
-        if (mask & area.area)
+        if (mask & area.area && area.in_use) // else it goes on lying where the main one does
             Check(AoiSequenceCommandE2v(VY_AOI_SET_SEQUENCE_AREA, &area, sizeof area));
 }
 
