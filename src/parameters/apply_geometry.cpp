@@ -152,7 +152,8 @@ void ParameterApplier::SetScenePreset()
 void ParameterApplier::PrepareModule()
 {
     if (m_sensor.Traits().regulatesAsOne) {
-        Insist([&] { return m_sensor.SetColorModeHook(VY_SET_CM_RGB24); });
+        if (Get(&Record::ColorMode)) // which comes later
+            Insist([&] { return m_sensor.SetColorModeHook(VY_SET_CM_RGB24); });
         const auto exposure = Get(&Record::SensorAutoExposure), gain = Get(&Record::SensorAutoGain);
         if (exposure && gain)
             SwitchSensorAutomatic(VY_AUTO_SET_SENSOR_BOTH, *exposure == 1 && *gain == 1);
@@ -341,7 +342,6 @@ void ParameterApplier::SetTiming()
     SetExposure();
 }
 
-// A rate that the sensor had before comes back to the row, although a file holds only some of its digits, and
 // A record that doesn't tell the range, as the camera's smaller set, may hold a clock of the wide one.
 void ParameterApplier::SetPixelClock(uint32_t clock)
 {
@@ -358,6 +358,7 @@ void ParameterApplier::SetPixelClock(uint32_t clock)
         UseClockRange(0);
 }
 
+// A rate that the sensor had before comes back to the row, although a file holds only some of its digits, and
 // some sensors take a row less when they hear their own rate again.
 double ParameterApplier::SetSavedFrameRate(double rate) const
 {

@@ -615,4 +615,17 @@ TEST_F(SavedSettings, PlaceOnlyAreasOfTheSequenceThatHadAPlace)
     }
 }
 
+TEST_F(SavedSettings, ThatNameNoColorModeLeaveItWhenTheyKeepTheOthers)
+{
+    settings.Write("set.ini", "[Sensor]\nSensor=#\n[Ini File Settings]\nSettings replacement method=1\n"
+                              "[Processing]\nRopEffect=8\n");
+    for (const auto& [sensorId, mode] : {std::pair(kMt9p111, VY_CM_MONO8), {kOv5640, VY_CM_BGRA8_PACKED}}) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(Start(sensorId));
+        ASSERT_EQ(vy_SetColorMode(handle, mode), 0);
+        Load();
+        EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), mode);
+    }
+}
+
 }
