@@ -359,6 +359,25 @@ TEST_F(Automatic, GainWithCoarseStepsRests)
     }
 }
 
+TEST_F(Automatic, GainRestsInTheDarkAtEachLimit)
+{
+    constexpr uint16_t mt9m131 = 21, mt9v022 = 19, imx249 = 551;
+    for (const uint16_t sensorId : {mt9m131, mt9v022, imx249}) {
+        ChangeCamera(sensorId);
+        Watch(sim::Wall(1, 1, 1));
+        const auto factor = [&](int32_t gain) { return vy_SetHWGainFactor(handle, VY_GAIN_FACTOR_OF, gain); };
+        for (const int limit : {47, 23, 58, 99, 100}) {
+            SCOPED_TRACE(testing::Message() << "sensor " << sensorId << ", limit " << limit);
+            Set(VY_AUTO_SET_GAIN_MAX, limit);
+            Set(VY_AUTO_SET_ONCE, 1);
+            Set(VY_AUTO_SET_GAIN, 1);
+            EXPECT_TRUE(Becomes([&] { return Info().status == kOff; }));
+            EXPECT_EQ(factor(Gain()), factor(limit));
+            EXPECT_LE(Gain(), limit);
+        }
+    }
+}
+
 // What its steps came to in one light tells nothing of the next. They are up to 23 % apart.
 TEST_F(Automatic, GainRestsAtTheNearestStepInEachLight)
 {

@@ -439,33 +439,25 @@ void CAutoContrastCtrl::ApplyGain(int32_t change)
 
 void CAutoContrastCtrl::WriteGain(int32_t factor, int32_t direction)
 {
-    CSensorBase& sensor = m_device.sensor;
-    uint32_t high = 0, low = 0; // the steps around that factor
-    sensor.FindGainStep(VY_GAIN_FACTOR_GET, factor, &high, &low);
-    uint32_t index = kKeep;
-    if (factor <= kSmallestGainFactor || factor >= m_gainFactorLimit)
+    const bool isLowest = factor <= kSmallestGainFactor, isHighest = factor >= m_gainFactorLimit;
+    if (isLowest || isHighest) {
         m_gainRegulator.Reset(); // what can't be done must not add up
-    if (factor <= kSmallestGainFactor) {
-        factor = kSmallestGainFactor;
-        index = 0;
-    }
-    if (factor >= m_gainFactorLimit) {
-        factor = m_gainFactorLimit;
-        if (m_gainMax <= int32_t(high) && m_gainMax > int32_t(low))
-            index = m_gainMax;
-    }
-    if (factor == m_lastGainFactor && index == kKeep) {
-        // The last change was too small for the sensor's steps.
-        m_lastGainFactor += m_lastGainDirection;
-        std::ignore = sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET, m_lastGainFactor, m_lastGainDirection);
+        m_lastGainFactor = 0;
+        const auto present = int32_t(MasterGain());
+        const bool isAtMaximum = GainFactor(present) == m_gainFactorLimit && present <= m_gainMax;
+        if (isLowest)
+            SetMasterGain(0);
+        else if (!isAtMaximum) // several steps can have its factor
+            SetMasterGain(m_gainMax);
         return;
     }
+    if (factor == m_lastGainFactor) { // the last change was too small for the sensor's steps
+        direction = m_lastGainDirection;
+        factor += direction;
+    }
     m_lastGainDirection = direction;
-    if (index != kKeep)
-        SetMasterGain(index);
-    else
-        std::ignore = sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET, factor, direction);
     m_lastGainFactor = factor;
+    std::ignore = m_device.sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET, factor, direction);
 }
 
 // The exposure goes first. The gain takes over when the exposure can't grow, and goes back before it shrinks.
