@@ -321,6 +321,16 @@ TEST_F(Automatic, OnceEndsAtTheReferenceOrAsNearAsTheStepsAllow)
     }
 }
 
+TEST_F(Automatic, OnceWithTheFrameRateKeepsWhatItHasReached)
+{
+    constexpr uint8_t kDark = 2;
+    constexpr double kMaximum = 30; // ms; doesn't count while the frame rate follows
+    Watch(sim::Scene);
+    Set(VY_AUTO_SET_EXPOSURE_MAX, kMaximum);
+    ControlOnce(kDark, VY_AUTO_SET_EXPOSURE, VY_AUTO_SET_RATE);
+    EXPECT_GT(Exposure(), 10 * kMaximum);
+}
+
 TEST_F(Automatic, OnceComesAsCloseAtALowSpeed)
 {
     constexpr uint16_t mt9d001 = 7;

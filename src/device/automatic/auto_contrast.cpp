@@ -289,11 +289,11 @@ int CAutoContrastCtrl::ProcessImage(const CapturedImage& image, int32_t converte
                                            m_area.height != uint32_t(image.height()));
     const bool measuresHere = isPart && !(image.statusFlags & renderer::OverallMeanGiven);
     const std::optional<int32_t> ofPart = measuresHere ? MeasureBrightness(image, m_area) : std::nullopt;
-    m_brightness = std::max(1, ofPart.value_or(converterBrightness)); // a moved image may have left the area
+    m_brightness = std::max(1, ofPart.value_or(converterBrightness));
     m_error = m_gainRegulator.GetError(m_brightness);
     const Correction correction = Regulate();
     const bool finished = FinishOnce();
-    Apply(correction);
+    Apply(finished ? Correction{} : correction); // what is off now must not change once more
     if (finished)
         m_status = Off;
     lock.unlock();
