@@ -687,6 +687,48 @@ TEST_F(Automatic, WhiteBalanceFindsTheBlueInLampLight)
     }
 }
 
+// Gains that were at the end of their range come back from there.
+TEST_F(Automatic, WhiteBalanceOnceMakesGreyOfLampLightWithoutGainsBefore)
+{
+    constexpr uint16_t mt9m131 = 21;
+    ChangeCamera(mt9m131);
+    Watch(sim::Wall(240, 200, 120));
+    Expose(30);
+    ASSERT_EQ(vy_SetHardwareGain(handle, VY_KEEP, 0, 0, 0), 0);
+    Set(VY_AUTO_SET_WB_ONCE, 1);
+    Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
+    ASSERT_TRUE(Becomes([&] { return Get(VY_AUTO_GET_WB) == 0; }));
+    const auto [blue, green, red] = Color();
+    EXPECT_NEAR(blue, green, 5);
+    EXPECT_NEAR(red, green, 5);
+}
+
+// Their steps change a colour by more than the tolerance.
+TEST_F(Automatic, WhiteBalanceRestsBetweenCoarseStepsAndOnceEndsThere)
+{
+    constexpr uint16_t mt9t001 = 10, mt9v403 = 17;
+    for (const uint16_t sensorId : {mt9t001, mt9v403}) {
+        ChangeCamera(sensorId);
+        Watch(sim::Wall(120, 120, 120));
+        Expose(60);
+        Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
+        for (const uint8_t blue : {60, 72, 84, 96, 108}) {
+            SCOPED_TRACE(testing::Message() << "sensor " << sensorId << ", blue " << int(blue));
+            camera->Pattern(sim::Wall(110, 100, blue));
+            TakeImages(60);
+            const auto gain = [&] { return vy_SetHardwareGain(handle, VY_GET_BLUE_GAIN, 0, 0, 0); };
+            const int32_t last = gain();
+            for (int image = 0; image < 12; ++image) {
+                TakeImages();
+                EXPECT_EQ(gain(), last);
+            }
+            Set(VY_AUTO_SET_WB_ONCE, 1);
+            EXPECT_TRUE(Becomes([&] { return Get(VY_AUTO_GET_WB) == 0; }));
+            Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
+        }
+    }
+}
+
 TEST_F(Automatic, WhiteBalanceOnceEndsAfterTwelveGoodImages)
 {
     RegisteredEvent done(handle, VY_EV_WB_DONE);
@@ -706,10 +748,24 @@ TEST_F(Automatic, WhiteBalanceThatWasToEndOnceGoesOnWhenItIsSwitchedOnAnew)
         ASSERT_EQ(vy_AutoParameter(handle, command, &value, sizeof value), 0);
     };
     tell(VY_AUTO_PARAMETER_SET_WB_KIND, VY_WB_KIND_GAINS);
-    for (const uint32_t mode : {VY_WB_ONCE, VY_WB_OFF, VY_WB_ON})
-        tell(VY_AUTO_PARAMETER_SET_WB, mode);
-    TakeImages(20); // sixteen would do
-    EXPECT_EQ(Get(VY_AUTO_GET_WB), 1);
+    for (const std::vector<uint32_t>& modes :
+         {std::vector<uint32_t>{VY_WB_ONCE, VY_WB_OFF, VY_WB_ON}, {VY_WB_ONCE, VY_WB_ON}}) {
+        for (const uint32_t mode : modes)
+            tell(VY_AUTO_PARAMETER_SET_WB, mode);
+        TakeImages(20); // sixteen would do
+        EXPECT_EQ(Get(VY_AUTO_GET_WB), 1) << modes.size() << " modes";
+    }
+}
+
+TEST_F(Automatic, NewLimitsOfTheWhiteBalanceDontDependOnThoseBefore)
+{
+    for (const auto& [lowest, highest] : {std::pair{50., 60.}, {0., 30.}, {70., 80.}}) {
+        Set(VY_AUTO_SET_WB_GAINS, lowest, highest);
+        double minimum = -1, maximum = -1;
+        ASSERT_EQ(vy_SetAutoParameter(handle, VY_AUTO_GET_WB_GAINS, &minimum, &maximum), 0);
+        EXPECT_EQ(minimum, lowest);
+        EXPECT_EQ(maximum, highest);
+    }
 }
 
 TEST_F(Automatic, ColorTemperatureFollowsTheLight)

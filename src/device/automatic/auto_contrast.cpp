@@ -241,20 +241,7 @@ double CAutoContrastCtrl::ExposureLimit() const
 
 int32_t CAutoContrastCtrl::GainFactor(uint32_t index) const
 {
-    uint32_t factor = 0;
-    return m_device.sensor.GetGainFactorTable(VY_GAIN_FACTOR_GET, index, &factor) == kSuccess
-               ? int32_t(factor)
-               : -1;
-}
-
-// Several steps can have the same factor. -1: there is no other in that direction.
-int32_t CAutoContrastCtrl::NextGainFactor(uint32_t index, int32_t direction) const
-{
-    const int32_t factor = GainFactor(index);
-    int32_t next = factor;
-    while (next == factor && next >= 0)
-        next = GainFactor(index += direction);
-    return next;
+    return FactorAt(VY_GAIN_FACTOR_GET, index);
 }
 
 uint32_t CAutoContrastCtrl::MasterGain() const
@@ -327,7 +314,8 @@ CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateExposure()
 CAutoContrastCtrl::Correction CAutoContrastCtrl::RegulateGain()
 {
     const uint32_t gain = MasterGain();
-    const int32_t factor = GainFactor(gain), next = NextGainFactor(gain, m_error < 0 ? -1 : 1);
+    const int32_t factor = GainFactor(gain);
+    const int32_t next = NextFactor(VY_GAIN_FACTOR_GET, gain, m_error < 0 ? -1 : 1);
     const int32_t quantum = GainQuantum(GainFactor(gain - 1), factor, GainFactor(gain + 1));
     m_gainRegulator.SetQuantum(quantum);
     const int32_t input = m_gainRegulator.GetCorrection(m_brightness, factor);

@@ -64,8 +64,7 @@ private:
     void Switch(uint32_t channel, uint8_t on);
     void ReadExposureRange();
     double ExposureLimit() const;
-    int32_t GainFactor(uint32_t index) const; // -1 outside the table
-    int32_t NextGainFactor(uint32_t index, int32_t direction) const;
+    int32_t GainFactor(uint32_t index) const;
     uint32_t MasterGain() const;
     void SetMasterGain(uint32_t index);
     void FollowSpeed() override;

@@ -1,6 +1,7 @@
 #include "device/automatic/auto_white_balance.h"
 
 #include "base/errors.h"
+#include "device/automatic/auto_controls.h"
 #include "device/automatic/light_color.h"
 #include "device/capture/engine.h"
 #include "device/device.h"
@@ -83,10 +84,12 @@ bool CAutoWBCtrl::TrackTemperature(const ColorMeans& means)
 }
 
 // In the dark and where all is white, colours tell nothing. A single dark one may be dark only for its gain
-// and the colour correction, and comes back by being regulated.
+// and the colour correction, and comes back by being regulated. Exposure by white pixels keeps an even wall
+// as bright as it can be below white.
 bool CAutoWBCtrl::IsExposedWell() const
 {
-    const int32_t darkest = m_fullRange ? 0 : 5, brightest = m_fullRange ? 255 : 250;
+    const int32_t belowWhite = ImageController(m_device).GetMode() != 0 ? 254 : 250;
+    const int32_t darkest = m_fullRange ? 0 : 5, brightest = m_fullRange ? 255 : belowWhite;
     const auto all = [&](auto is) {
         return std::ranges::all_of(m_channels, [&](const Channel& c) { return is(c.info.mean); });
     };
@@ -120,9 +123,12 @@ bool CAutoWBCtrl::FollowGreen(Color color, const Gains& gains, int32_t* change)
     regulator.SetReference(Reference(m_channels[Green].info.mean + channel.offset));
     regulator.SetQuantum(Quantum(color, gains[color]));
     channel.info.error = regulator.GetError(channel.info.mean);
-    const int32_t input =
-        regulator.GetCorrection(std::max(1, channel.info.mean), Factor(color, gains[color]));
-    return regulator.Step(channel.info.error, input, change);
+    const int32_t mean = std::max(1, channel.info.mean), factor = Factor(color, gains[color]);
+    const int32_t next =
+        NextFactor(VY_GAIN_FACTOR_GET_RED + uint32_t{color}, gains[color], channel.info.error < 0 ? -1 : 1);
+    const int32_t input = regulator.GetCorrection(mean, factor);
+    return channel.tried.IsBest(factor, next, channel.info.error, mean) ||
+           regulator.Step(channel.info.error, input, change);
 }
 
 bool CAutoWBCtrl::RegulateGreen(const Gains& gains, int32_t* change)
@@ -170,6 +176,8 @@ void CAutoWBCtrl::Apply(Color color, uint32_t gain, int32_t change)
     uint32_t high = 0, low = 0; // several gains can have the same factor
     sensor.FindGainStep(VY_GAIN_FACTOR_GET_RED + uint32_t{color}, factor, &high, &low);
     uint32_t target = kKeep;
+    if (wanted <= m_minimumFactor || wanted >= m_maximumFactor)
+        channel.regulator.Reset(); // what can't be done must not add up
     if (wanted <= m_minimumFactor) {
         wanted = m_minimumFactor;
         channel.info.status = kBalanced;
@@ -191,7 +199,7 @@ void CAutoWBCtrl::Apply(Color color, uint32_t gain, int32_t change)
     } else {
         std::ignore =
             sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET_RED + uint32_t{color}, wanted, change < 0 ? -1 : 1);
-        channel.info.status = kMoving;
+        channel.info.status = CurrentGains()[color] == gain ? kBalanced : kMoving; // no step comes closer
     }
     channel.lastFactor = wanted;
 }
@@ -208,10 +216,7 @@ CAutoWBCtrl::Gains CAutoWBCtrl::CurrentGains() const
 
 int32_t CAutoWBCtrl::Factor(Color color, uint32_t gain) const
 {
-    uint32_t factor = 0;
-    const int code =
-        m_device.sensor.GetGainFactorTable(VY_GAIN_FACTOR_GET_RED + uint32_t{color}, gain, &factor);
-    return code == kSuccess ? int32_t(factor) : -1;
+    return FactorAt(VY_GAIN_FACTOR_GET_RED + uint32_t{color}, gain);
 }
 
 int32_t CAutoWBCtrl::Quantum(Color color, uint32_t gain) const
@@ -239,12 +244,12 @@ void CAutoWBCtrl::Enable(uint32_t mode)
     m_next = Red;
     m_isStarted = true;
     m_maximumFactor = Factor(Red, m_maximumGain);
+    if (std::exchange(m_isOnceByMode, false))
+        m_once = 0;
     if (mode == VY_WB_OFF) {
         m_enabled = 0;
         for (Channel& channel : m_channels)
             channel.info = {};
-        if (std::exchange(m_isOnceByMode, false))
-            m_once = 0;
         return;
     }
     if (mode == VY_WB_ONCE) {
@@ -318,6 +323,8 @@ int CAutoWBCtrl::GetOffsets(double* red, double* blue) const
 int CAutoWBCtrl::SetGainRange(const double* minimum, const double* maximum)
 {
     std::lock_guard lock(m_mutex);
+    if (minimum && maximum)
+        m_minimumGain = 0; // both are new: the old one doesn't limit them
     if (maximum) {
         m_maximumGain = uint32_t(std::clamp<double>(*maximum, m_minimumGain, 100));
         m_maximumFactor = Factor(Red, m_maximumGain);

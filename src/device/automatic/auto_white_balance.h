@@ -63,6 +63,7 @@ private:
     struct Channel
     {
         CAutoRegulator regulator{5};
+        TriedSteps tried;
         AutoChannelInfo info;
         int32_t offset = 0;      // added to the reference
         int32_t lastFactor = -1; // gain factor written last

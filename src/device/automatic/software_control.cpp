@@ -178,6 +178,21 @@ int SoftwareControl::OnTriggerModeChanged()
     return kSuccess;
 }
 
+int32_t SoftwareControl::FactorAt(uint32_t table, uint32_t gain) const
+{
+    uint32_t factor = 0;
+    return m_device.sensor.GetGainFactorTable(table, gain, &factor) == kSuccess ? int32_t(factor) : -1;
+}
+
+int32_t SoftwareControl::NextFactor(uint32_t table, uint32_t gain, int32_t direction) const
+{
+    const int32_t factor = FactorAt(table, gain);
+    int32_t next = factor;
+    while (next == factor && next >= 0)
+        next = FactorAt(table, gain += direction);
+    return next;
+}
+
 int SoftwareControl::ChangeArea(const ControlArea& area, Statistics purpose, bool cameraMeasures)
 {
     const Rect image = m_device.sensor.geometry.image;

@@ -134,6 +134,10 @@ protected:
     // measure now.
     int ChangeArea(const ControlArea& area, Statistics purpose, bool cameraMeasures);
 
+    // Of a table that GetGainFactorTable knows; -1 outside. Several gains can have the same factor.
+    int32_t FactorAt(uint32_t table, uint32_t gain) const;
+    int32_t NextFactor(uint32_t table, uint32_t gain, int32_t direction) const;
+
     virtual void FollowSpeed() = 0; // hands speed and hysteresis to the regulators
 
     template <class T>
