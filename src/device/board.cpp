@@ -17,6 +17,8 @@
 #include "link/event_record.h"
 #include "pictures/image_memory.h"
 
+#include <vyra/vyra.h>
+
 #include <algorithm>
 #include <array>
 
@@ -33,10 +35,17 @@ renderer::ImageMeans OrMeasure(const renderer::ImageMeans& converted, const Capt
 {
     if (converted.overall != 0)
         return converted;
-    const ControlArea whole{uint32_t(image.left), uint32_t(image.top), uint32_t(image.width()),
-                            uint32_t(image.height())};
-    const ColorMeans colors = MeasureColors(image, whole);
-    return {MeasureBrightness(image, whole).value_or(0), colors.red, colors.green, colors.blue};
+    const ColorMeans colors = MeasureColors(image, {});
+    return {MeasureBrightness(image, {}).value_or(0), colors.red, colors.green, colors.blue};
+}
+
+// Of those that an e2v sensor reads in turn with the main one: they have exposures of their own.
+bool ShowsFurtherArea(CDevice& device, const ImageInformation& image)
+{
+    uint32_t areas = 0;
+    return image.embeddedKind != 0 &&
+           device.sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE, &areas, sizeof areas) == kSuccess &&
+           areas != 0;
 }
 
 struct Exposed // what the brightness of a raw image depends on, beside the light
@@ -101,7 +110,8 @@ void CBoard::PerImageStep(const CapturedImage& image, CMemoryElement& memory)
     // The controls leave out an image that arrives while the application changes settings.
     constexpr std::chrono::milliseconds kPatience{2};
     CDrvQueueMgr& link = m_device.link;
-    if (HasControlsOn() && m_outdatedCompletions == 0) {
+    if (HasControlsOn() && m_outdatedCompletions == 0 &&
+        !ShowsFurtherArea(m_device, memory.GetInformation())) {
         if (const std::unique_lock turn{settingsLock, kPatience}) {
             const Exposed before = HowExposed(m_device.sensor);
             RunControls(image);

@@ -642,17 +642,64 @@ TEST_F(Automatic, WhatIsSwitchedOffIsTheApplicationsAtOnce)
     EXPECT_NEAR(Exposure(), 20, 0.1);
 }
 
-TEST_F(Automatic, AnAreaThatTheImageHasLeftIsNotTakenForDark)
+TEST_F(Automatic, TheWholeImageCountsWhenItHasLeftAnArea)
 {
-    Watch(sim::Wall(120, 120, 120));
     VY_RECT corner{10, 10, 50, 50};
+    VY_PAIR elsewhere{400, 300};
+    const auto leave = [&] { ASSERT_EQ(vy_AOI(handle, VY_AOI_MOVE, &elsewhere, sizeof elsewhere), 0); };
+    Watch(sim::Wall(120, 120, 120));
     ASSERT_EQ(vy_AOI(handle, VY_AOI_SET_BRIGHTNESS, &corner, sizeof corner), 0);
     Set(VY_AUTO_SET_EXPOSURE, 1);
     ASSERT_TRUE(Becomes([&] { return IsAtReference(); }));
-    VY_PAIR elsewhere{400, 300};
-    ASSERT_EQ(vy_AOI(handle, VY_AOI_MOVE, &elsewhere, sizeof elsewhere), 0);
+    leave();
     TakeImages(5);
     EXPECT_NEAR(Color()[1], 128, 3);
+    camera->Pattern(sim::Wall(60, 60, 60));
+    TakeImages(20);
+    EXPECT_NEAR(Color()[1], 128, 3);
+    Set(VY_AUTO_SET_EXPOSURE, 0);
+
+    Watch(sim::Wall(110, 100, 70));
+    ASSERT_EQ(vy_AOI(handle, VY_AOI_SET_WB, &corner, sizeof corner), 0);
+    leave();
+    TakeImages();
+    Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
+    EXPECT_TRUE(Becomes([&] { return std::abs(Color()[0] - Color()[1]) < 4; }));
+    Set(VY_AUTO_SET_WB, 0);
+
+    Watch(sim::Wall(120, 120, 120));
+    Expose(5);
+    const VY_PEAK_WHITE configuration{.version = 1, .area = corner, .target = 20, .channel = 7};
+    ASSERT_EQ(CameraTest::Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_PEAK_WHITE_CONFIG, configuration), 0);
+    ASSERT_EQ(CameraTest::Tell(vy_AutoParameter, VY_AUTO_PARAMETER_SET_PEAK_WHITE, 1u), 0);
+    leave();
+    EXPECT_TRUE(Becomes([&] { return Color()[1] > 235; }));
+}
+
+// The others that an e2v sensor reads in turn with it are as bright as their own exposures make them.
+TEST_F(Automatic, OnlyTheMainAreaOfASequenceCounts)
+{
+    constexpr uint16_t ev76c560 = 81;
+    ChangeCamera(ev76c560);
+    Watch(sim::Wall(120, 120, 120));
+    Expose(40);
+    ASSERT_EQ(CameraTest::Tell(vy_AOI, VY_AOI_SET_SEQUENCE, 1u), 0);
+    VY_SEQUENCE_AOI dark{};
+    dark.area = 1;
+    dark.cycles = 3;
+    dark.exposure = 2;
+    dark.gain = uint32_t(VY_KEEP);
+    dark.own = 1;
+    ASSERT_EQ(CameraTest::Tell(vy_AOI, VY_AOI_SET_SEQUENCE_AREA, dark), 0);
+    Set(VY_AUTO_SET_EXPOSURE, 1);
+    TakeImages(80);
+    const auto isMain = [&] {
+        VY_IMAGE_INFO info{};
+        EXPECT_EQ(vy_GetImageInfo(handle, memory.id, &info, sizeof info), 0);
+        return info.embedded_kind == 0;
+    };
+    ASSERT_TRUE(Becomes(isMain));
+    EXPECT_NEAR(Color()[1], 128, 5);
 }
 
 TEST_F(Automatic, WhiteBalanceMakesGreyOfGrey)

@@ -52,9 +52,17 @@ struct Area
     Window columns, lines;
 
     Area(const CapturedImage& image, const ControlArea& area)
-        : columns(FindWindow(area.x, area.width, image.left, image.width(), image.xAbsolute)),
-          lines(FindWindow(area.y, area.height, image.top, image.height(), image.yAbsolute))
     {
+        Find(image, area);
+        if (columns.size() == 0 || lines.size() == 0) // none is set, or the image has moved away from it
+            Find(image, {uint32_t(image.left), uint32_t(image.top), uint32_t(image.width()),
+                         uint32_t(image.height())});
+    }
+
+    void Find(const CapturedImage& image, const ControlArea& area)
+    {
+        columns = FindWindow(area.x, area.width, image.left, image.width(), image.xAbsolute);
+        lines = FindWindow(area.y, area.height, image.top, image.height(), image.yAbsolute);
     }
 
     Area Sampled() const

@@ -11,8 +11,9 @@
 
 struct ImageMemoryDescriptor;
 
-// Mean of sampled pixels of an area, 0 to 255 at every depth. None when the image shows nothing of the area,
-// and for colour modes that can't be measured.
+// All measure the whole image where it shows nothing of the area, or none is set.
+
+// Mean of sampled pixels, 0 to 255 at every depth. None for colour modes that can't be measured.
 std::optional<int32_t> MeasureBrightness(const CapturedImage& image, const ControlArea& area);
 
 struct ColorMeans
