@@ -982,16 +982,73 @@ TEST_F(WhiteLevel, RestsOnAColoredWallWhenItsDarkestColorCounts)
     EXPECT_LT(Color()[0], 255);
 }
 
+// Before a chart the share of white pixels is right, before a wall there is none.
 TEST_F(WhiteLevel, KeepsToNewLimitsAlsoWhereItRests)
 {
-    LookAt(sim::Wall(120, 120, 120));
+    constexpr VY_PEAK_WHITE kWide{.version = 1, .tolerance = 10, .target = 20, .channel = 7};
+    for (const sim::Pattern& pattern : {sim::Wall(120, 120, 120), sim::Scene}) {
+        LookAt(pattern);
+        Control(1, kWide);
+        ASSERT_TRUE(Rests());
+        VY_PEAK_WHITE limited = kWide;
+        limited.exposure_max = Exposure() / 2;
+        Control(1, limited);
+        TakeImages();
+        EXPECT_NEAR(Exposure(), limited.exposure_max, 0.1);
+    }
+}
+
+TEST_F(WhiteLevel, RestsBeforeAChartWhenTheColorsCountTogether)
+{
+    constexpr uint16_t icx098 = 145;
+    ChangeCamera(icx098);
+    LookAt(sim::Scene);
+    for (const uint32_t target : {10, 18}) {
+        Expose(30);
+        Control(1, {.version = 1, .tolerance = 4, .target = target, .channel = 7, .channel_mode = 2});
+        EXPECT_TRUE(Rests()) << target << " %";
+    }
+}
+
+// It keeps the paper close to white itself.
+TEST_F(WhiteLevel, WhiteBalanceOnceEndsBeforeWhitePaper)
+{
+    constexpr uint16_t aptina18m = 546;
+    ChangeCamera(aptina18m);
+    LookAt(sim::Scene);
     Control(1);
-    ASSERT_TRUE(Rests());
-    VY_PEAK_WHITE limited = kUsual;
-    limited.exposure_max = Exposure() / 2;
-    Control(1, limited);
-    TakeImages();
-    EXPECT_NEAR(Exposure(), limited.exposure_max, 0.1);
+    for (uint8_t light = 100; light < 200; light += 10) {
+        SCOPED_TRACE(testing::Message() << "light " << int(light));
+        camera->Pattern(sim::Wall(light, light, light));
+        EXPECT_TRUE(Rests());
+        Set(VY_AUTO_SET_WB_ONCE, 1);
+        Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
+        EXPECT_TRUE(Becomes([&] { return Get(VY_AUTO_GET_WB) == 0; }));
+    }
+}
+
+// The next image is on its way when the exposure changes.
+TEST_F(WhiteLevel, RestsOnLiveImagesThatAllCount)
+{
+    constexpr uint16_t mt9j001 = 62;
+    constexpr int kToRest = 40;
+    ChangeCamera(mt9j001);
+    columns = 3840; // it takes a while to read them
+    LookAt(sim::Scene);
+    camera->FramePeriod(1ms);
+    Expose(5);
+    Control(1);
+    RegisteredEvent images(handle, VY_EV_IMAGE);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    double exposure = 0;
+    for (int still = 0, all = 0; still < kToRest; ++still, ++all) {
+        ASSERT_LT(all, 1500) << "it rests";
+        ASSERT_NE(images.Take(5000), 0u);
+        const double now = Exposure();
+        if (std::exchange(exposure, now) != now)
+            still = 0;
+    }
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
 }
 
 // Where exposures are that short, one increment shows.

@@ -64,7 +64,7 @@ uint64_t PixelsAt(const ValueCounts& counts, uint32_t value, const VY_PEAK_WHITE
     case 1:
         return isTop ? std::max({first, second, third}) : sum;
     case 2:
-        return isTop ? sum : sum / 3;
+        return sum;
     default:
         if (configuration.channel == 7)
             return isTop ? counts.mean[value] : sum;
@@ -220,25 +220,25 @@ void AutoImageController::ProcessImage(const CapturedImage& image)
     std::unique_lock lock(s.mutex, std::try_to_lock);
     if (!lock || s.evaluation != WhiteLevel || !CanCountValues(image.colorMode))
         return;
-    if (s.images++ < s.configuration.skip_frames)
+    CSensorBase& sensor = s.device.sensor;
+    const double ms = sensor.GetCurrentExposure();
+    const uint32_t outdated = ms != s.judged; // an image was on its way when the exposure changed
+    if (s.images++ < std::max(s.configuration.skip_frames, outdated))
         return;
     s.images = 0;
 
     const VY_RECT& part = s.configuration.area;
-    const ControlArea all{uint32_t(image.left), uint32_t(image.top), uint32_t(image.width()),
-                          uint32_t(image.height())};
     const ControlArea area{uint32_t(part.x), uint32_t(part.y), uint32_t(part.width), uint32_t(part.height)};
-    const ValueCounts counts = CountValues(image, area.IsSet() ? area : all, GetProcess().IsOpenMPEnabled());
-    CSensorBase& sensor = s.device.sensor;
+    const ValueCounts counts = CountValues(image, area, GetProcess().IsOpenMPEnabled());
     const std::optional<ExposureRange> range = AllowedExposures(sensor, s.configuration);
-    if (counts.pixels == 0 || !range)
+    if (!range)
         return;
-    const Exposure present{sensor.GetCurrentExposure(), range->increment, s.device.GetGamma(), s.tooBright};
+    const Exposure present{ms, range->increment, s.device.GetGamma(), s.tooBright};
     const WhiteShare share{counts, s.configuration};
     const double white = share.Present();
     const bool isNew = std::exchange(s.judged, present.ms) != present.ms;
     const bool isTooBright = white > share.most, isTooDark = white < share.least;
-    double exposure = present.ms;
+    double exposure = range->Limited(present.ms);
     if (isTooBright) {
         s.tooBright = present.ms;
         exposure = range->Limited(ShorterExposure(present, white - share.target));
