@@ -313,12 +313,16 @@ int32_t HotPixelCommand(CDevice& device, uint32_t command, const CommandBuffer& 
 
 // ---- the older functions
 
-// What the camera's memory has room for.
+// What the camera's memory has room for. Behind the list stands the calibration without which a CCD doesn't
+// open again.
 size_t LongestCameraList(CDevice& device)
 {
+    const SensorFamily family = device.sensor.Family();
+    if (IsCcd(family))
+        return 20;
     if (device.controls.hotPixelFlag)
         return 50;
-    return IsCcd(device.sensor.Family()) ? 20 : 1014;
+    return family == SensorFamily::Tb3 ? 502 : 1014;
 }
 
 }

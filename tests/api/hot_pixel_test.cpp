@@ -317,4 +317,30 @@ TEST_F(CameraTest, CameraThatCorrectsHotPixelsGetsTheListOfTheMode)
     EXPECT_EQ(pixelsUploaded(), 2u);
 }
 
+TEST_F(CameraTest, ALongListInTheCameraLeavesTheCalibrationBehindIt)
+{
+    constexpr uint16_t kIcx445 = 154, kIcx204 = 128, kNewIcx204 = 386;
+    const struct
+    {
+        sim::CameraOptions options;
+        uint16_t most;
+    } cases[]{{{.sensorId = kIcx445}, 502}, {{.sensorId = kNewIcx204}, 502}, {{.sensorId = kIcx204}, 20}};
+    for (const auto& [options, most] : cases) {
+        SCOPED_TRACE(testing::Message() << "sensor " << options.sensorId << ", " << most);
+        sim::Camera& plugged = world.Plug(options);
+        Open(plugged);
+        std::vector<uint16_t> list(1 + 2 * (most + 1), 77);
+        list[0] = most + 1;
+        EXPECT_EQ(vy_SetBadPixelEEPROMList(handle, VY_BAD_PIXELS_SET, list.data()), VY_ERROR_PARAMETER);
+        list[0] = most;
+        EXPECT_EQ(vy_SetBadPixelEEPROMList(handle, VY_BAD_PIXELS_SET, list.data()), 0);
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        Open(plugged);
+        ASSERT_NE(handle, 0u) << "it has lost its calibration";
+        EXPECT_EQ(vy_SetBadPixelEEPROMList(handle, VY_BAD_PIXELS_COUNT, nullptr), most);
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        plugged.Unplug();
+    }
+}
+
 }
