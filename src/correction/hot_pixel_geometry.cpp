@@ -69,6 +69,40 @@ bool IsIcx445Or655(uint16_t id)
     return ccd::MonoId(id) == ccd::kIcx445 || ccd::MonoId(id) == ccd::kIcx655;
 }
 
+// ---- Images that are not one part of the sensor
+
+// Each place where they show a column or row of it, as if they were one part that begins at start.
+std::vector<uint32_t> PlacesOf(uint32_t place, const std::vector<camera::Band>& bands, uint32_t start,
+                               uint32_t readings)
+{
+    if (bands.empty())
+        return {place};
+    std::optional<uint32_t> first;
+    uint32_t size = 0; // of a reading
+    for (const camera::Band& band : bands) {
+        if (place >= band.start && place - band.start < band.size)
+            first = start + size + place - band.start;
+        size += band.size;
+    }
+    std::vector<uint32_t> places;
+    for (uint32_t reading = 0; first && reading < readings; ++reading)
+        places.push_back(*first + reading * size);
+    return places;
+}
+
+HotpixelList JoinParts(const HotpixelList& sensor, const HotPixelGeometry& g, uint32_t readings)
+{
+    HotpixelList joined;
+    for (const HotPixel& pixel : sensor) {
+        const std::vector<uint32_t> columns = PlacesOf(pixel.x, g.parts.columns, g.x, 1);
+        for (const uint32_t y : PlacesOf(pixel.y, g.parts.rows, g.y, readings)) {
+            for (const uint32_t x : columns)
+                joined.push_back({static_cast<uint16_t>(x), static_cast<uint16_t>(y)});
+        }
+    }
+    return joined;
+}
+
 // ---- For images that the library corrects: coordinates of the image
 
 Mirroring MirroringP001(BoardKind board)
@@ -467,12 +501,13 @@ HotpixelList MapPixels(const HotpixelList& sensor, const HotPixelGeometry& g, Li
     const uint32_t skipY = camera::FactorY(g.subsampling);
     if (g.KeepsSensorCoordinates()) {
         const bool keep = g.subsamplingKeepsColors;
-        HotpixelList image = MirrorOnSensor(sensor, g);
+        constexpr uint32_t kOne = 1; // it corrects each reading
+        HotpixelList image = MirrorOnSensor(JoinParts(sensor, g, kOne), g);
         ScaleAll(image, DeviceBinningOf(g, binY), binX, binY);
         ScaleAll(image, {.parityX = keep, .parityY = keep}, skipX, skipY);
         return image;
     }
-    HotpixelList image = MirrorInImage(sensor, g, owner);
+    HotpixelList image = MirrorInImage(JoinParts(sensor, g, g.readings), g, owner);
     ScaleAll(image, BinningOf(g, binX, binY), binX, binY);
     // Other factors leave the pixels where they are.
     ScaleAll(image, SubsamplingOf(g), skipX == 2 ? 2 : 1, skipY == 2 ? 2 : 1);

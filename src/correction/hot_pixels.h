@@ -1,6 +1,7 @@
 // Repairs single wrong pixels: by the camera's list, by a list of the application's, or found in each image.
 #pragma once
 
+#include "camera/window_grid.h"
 #include "correction/adaptive_hot_pixels.h"
 #include "devicedriver/requests.h"
 #include "img/conversion_request.h"
@@ -34,7 +35,9 @@ struct HotPixelGeometry
 {
     uint16_t sensorId = 0;
     uint32_t x = 0, y = 0, width = 0, height = 0;
-    uint32_t binning = 0, subsampling = 0;                           // API modes
+    camera::WindowGrid parts;              // that the image joins; none: it shows one
+    uint32_t readings = 1;                 // of its rows, one below the other
+    uint32_t binning = 0, subsampling = 0; // API modes
     bool binningKeepsColors = false, subsamplingKeepsColors = false; // a Bayer image stays one
     bool sensorMirrorsX = false;
     bool mirrorX = false, mirrorY = false; // by the sensor

@@ -9,12 +9,75 @@
 #include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
 
+#include <algorithm>
 #include <mutex>
 #include <tuple>
 
 namespace {
 
 using enum CSoftwareBadPixel::Mode;
+
+uint32_t Ask(CSensorBase& sensor, uint32_t feature) // 0: it has none
+{
+    uint32_t value = 0;
+    const int code = Guarded([&] { Check(sensor->DeviceFeature(feature, &value, sizeof value)); });
+    return code == kSuccess ? value : 0;
+}
+
+// Sensors that read several bands of whole rows may leave out some of them.
+camera::WindowGrid RowsRead(CSensorBase& sensor)
+{
+    VY_AOI_ROWS list{};
+    camera::WindowGrid grid;
+    if (sensor->GetLineAoiList(&list, sizeof list) != kSuccess)
+        return grid;
+    const double factor = sensor.geometry.FactorY();
+    for (const auto& [first, end] : list.rows)
+        grid.rows.push_back(
+            {static_cast<uint32_t>(first * factor), static_cast<uint32_t>((end - first) * factor)});
+    return grid;
+}
+
+camera::WindowGrid SeveralAreas(CSensorBase& sensor)
+{
+    uint32_t count = 0;
+    if (!sensor.GetAoiModeFlag() || sensor->GetMultiAoiCount(&count) != kSuccess || count == 0)
+        return {};
+    if (sensor.Traits().windows == JoinedWindows::Rows)
+        return RowsRead(sensor);
+    std::vector<VY_AOI_AREA> areas(count);
+    VY_AOI_LIST list{count, areas.data()};
+    if (sensor.GetMultiAoiSupport(&list) != kSuccess)
+        return {};
+    constexpr camera::BandLimits kAny{
+        .sensorSize = UINT32_MAX, .minSize = 0, .minImageSize = 0, .sizeStep = 1};
+    return camera::GridOf(areas, {.bands = count, .columns = kAny, .rows = kAny});
+}
+
+// The rows that line scan reads again and again.
+std::vector<camera::Band> RowsOfLineScan(CSensorBase& sensor)
+{
+    if (Ask(sensor, VY_DEVICE_FEATURE_GET_LINE_SCAN))
+        return {{Ask(sensor, VY_DEVICE_FEATURE_GET_LINE_SCAN_ROW), 1}};
+    if (!Ask(sensor, VY_DEVICE_FEATURE_GET_MERGE))
+        return {};
+    const uint32_t first = Ask(sensor, VY_DEVICE_FEATURE_GET_MERGE_POS);
+    const uint32_t second = Ask(sensor, VY_DEVICE_FEATURE_GET_SECOND_POS);
+    const uint32_t rows = Ask(sensor, VY_DEVICE_FEATURE_GET_MERGE_HEIGHT);
+    if (second == 0)
+        return {{first, rows}};
+    return {{first, rows / 2}, {second, rows / 2}};
+}
+
+// Of an image that isn't one part of the sensor.
+void DescribeParts(CSensorBase& sensor, HotPixelGeometry& geometry)
+{
+    geometry.parts = SeveralAreas(sensor);
+    if (auto rows = RowsOfLineScan(sensor); !rows.empty()) {
+        geometry.parts.rows = std::move(rows);
+        geometry.readings = geometry.height / std::max(geometry.parts.Height(), 1u);
+    }
+}
 
 int CopyPairs(const std::vector<HotPixel>& list, std::span<uint32_t> room)
 {
@@ -194,6 +257,7 @@ int CDevice::UpdateHotPixelGeometry()
     geometry.y = static_cast<uint32_t>(area.y0 * factorY);
     geometry.width = static_cast<uint32_t>(area.width() * factorX);
     geometry.height = static_cast<uint32_t>(area.height() * factorY);
+    DescribeParts(sensor, geometry);
     geometry.binning = sensor.GetBinningMode();
     geometry.subsampling = sensor.GetSubsamplingMode();
     geometry.binningKeepsColors = sensor.GetBinningFactor() == 1;

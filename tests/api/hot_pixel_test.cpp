@@ -343,4 +343,111 @@ TEST_F(CameraTest, ALongListInTheCameraLeavesTheCalibrationBehindIt)
     }
 }
 
+// ---- Images that show several parts of the sensor, or one again and again
+
+class JoinedImages : public CameraTest
+{
+protected:
+    // In both areas of the usual grid, and in none.
+    void OpenWithHotPixels(sim::Camera& plugged)
+    {
+        Open(plugged);
+        plugged.Pattern(sim::Tiles);
+        std::vector<sim::Pixel> hot{{10, 10}};
+        for (const int fifth : {1, 3})
+            hot.push_back({fifth * width / 5 + 30 + fifth, fifth * height / 5 + 40 + fifth});
+        row = uint32_t(hot[1].row);
+        secondRow = uint32_t(hot[2].row);
+        std::vector<uint16_t> list{uint16_t(hot.size())};
+        for (const sim::Pixel& pixel : hot)
+            list.insert(list.end(), {uint16_t(pixel.column), uint16_t(pixel.row)});
+        plugged.HotPixels(std::move(hot));
+        ASSERT_EQ(vy_SetColorMode(handle, VY_CM_SENSOR_RAW8), 0);
+        ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list.data(), uint32_t(2 * list.size())), 0);
+    }
+
+    int32_t SetFeature(uint32_t command, uint32_t value) { return Tell(vy_DeviceFeature, command, value); }
+
+    std::string Take(uint32_t correction)
+    {
+        EXPECT_EQ(vy_HotPixel(handle, correction, nullptr, 0), 0);
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        return {memory.address, size_t(memory.pitch) * memory.height};
+    }
+
+    // The correction changes white pixels, and only these.
+    void ExpectOnlyHotPixelsCorrected()
+    {
+        const auto area = Ask<VY_RECT>(vy_AOI, VY_AOI_GET);
+        width = area.width;
+        height = area.height;
+        memory = Allocate(8);
+        ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        const std::string plain = Take(VY_HOT_PIXEL_OFF), corrected = Take(VY_HOT_PIXEL_SOFTWARE_LIST);
+        EXPECT_NE(plain.find('\xFF'), std::string::npos) << "shows none";
+        EXPECT_EQ(corrected.find('\xFF'), std::string::npos) << "one stays";
+        for (size_t i = 0; i < plain.size(); ++i)
+            ASSERT_TRUE(plain[i] == corrected[i] || plain[i] == '\xFF') << "a good one is replaced";
+        ASSERT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0);
+    }
+
+    Memory memory;
+    uint32_t row = 0, secondRow = 0; // of hot pixels
+};
+
+TEST_F(JoinedImages, LoseTheirHotPixels)
+{
+    constexpr uint16_t kCmv2000 = 104, kEv76c560 = 80, kImx174 = 538, kImx250Color = 561, kPython1300 = 542;
+    for (const uint16_t sensorId : {kCmv2000, kEv76c560, kImx174, kImx250Color, kPython1300}) {
+        SCOPED_TRACE(testing::Message() << "sensor " << sensorId);
+        sim::Camera& plugged = world.Plug({.sensorId = sensorId});
+        ASSERT_NO_FATAL_FAILURE(OpenWithHotPixels(plugged));
+
+        std::vector<VY_AOI_AREA> areas(Ask(vy_AOI, VY_AOI_MULTI_COUNT));
+        VY_AOI_LIST list{uint32_t(areas.size()), areas.data()};
+        ASSERT_EQ(vy_AOI(handle, VY_AOI_MULTI_DEFAULT, &list, sizeof list), 0);
+        ASSERT_EQ(vy_AOI(handle, VY_AOI_SET_MULTI, &list, sizeof list), 0);
+        ExpectOnlyHotPixelsCorrected();
+        if (sensorId == kCmv2000) { // the others read several areas in full
+            SCOPED_TRACE("subsampled");
+            ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_Y2), 0);
+            ExpectOnlyHotPixelsCorrected();
+            ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_OFF), 0);
+        }
+        ASSERT_EQ(vy_AOI(handle, VY_AOI_RESET_MULTI, nullptr, 0), 0);
+        ExpectOnlyHotPixelsCorrected();
+
+        SCOPED_TRACE("line scan");
+        if (SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 1) != 0) { // some only with a trigger
+            ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+            ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 2), 0);
+        }
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, width, 400}), 0);
+        ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 40), 0);
+        ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE_POS, row & ~1), 0);
+        ExpectOnlyHotPixelsCorrected();
+        if (sensorId != kEv76c560) { // which has one band
+            ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_SECOND_POS, secondRow & ~1), 0);
+            ExpectOnlyHotPixelsCorrected();
+        }
+        ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        plugged.Unplug();
+    }
+}
+
+TEST_F(JoinedImages, LoseTheirHotPixelsAlsoInASingleRow)
+{
+    constexpr uint16_t kEv76c560 = 80;
+    sim::Camera& e2v = world.Plug({.sensorId = kEv76c560});
+    ASSERT_NO_FATAL_FAILURE(OpenWithHotPixels(e2v));
+    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_FEATURE_LINE_SCAN), 0);
+    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, row), 0);
+    ExpectOnlyHotPixelsCorrected();
+    ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0), 0);
+    ExpectOnlyHotPixelsCorrected();
+    ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+    e2v.Unplug();
+}
+
 }

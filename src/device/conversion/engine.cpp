@@ -154,7 +154,7 @@ struct CEngine::State
     int PrepareSource(ConversionRequest& image, const Settings& current, uint32_t flags);
     void OrderLines(ConversionRequest& image);
     bool CorrectsHotPixels() const;
-    int CorrectHotPixels(ConversionRequest& image, bool byIpl);
+    void FindHotPixels(ConversionRequest& image, bool byIpl);
     RenderParameters BuildRenderParameters(uint32_t baseMode, const Settings& current, uint32_t flags) const;
     void AdjustWhiteBalanceFromMeans(const ConversionRequest& image, uint32_t mode,
                                      const ChannelMeans& measured);
@@ -515,18 +515,14 @@ bool CEngine::State::CorrectsHotPixels() const
     return hotPixels.GetCorrectionMode() & kByLists || hotPixels.adaptive.IsEnabled();
 }
 
-int CEngine::State::CorrectHotPixels(ConversionRequest& image, bool byIpl)
+void CEngine::State::FindHotPixels(ConversionRequest& image, bool byIpl)
 {
-    if (hotPixels.GetCorrectionMode() & kByLists)
-        if (int result = hotPixels.CorrectHotPixels(image))
-            return result;
     if (!hotPixels.adaptive.IsEnabled() || !sensor)
-        return kSuccess;
+        return;
     uint32_t master = 0, red = 0, green = 0, blue = 0, factor = 100;
     sensor->GetCurrentGains(&master, &red, &green, &blue);
     sensor->GetGainFactorTable(VY_GAIN_FACTOR_GET, master, &factor);
     hotPixels.adaptive.Apply(image, factor / 100.0, byIpl);
-    return kSuccess;
 }
 
 int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& current, uint32_t flags)
@@ -539,11 +535,13 @@ int CEngine::State::PrepareSource(ConversionRequest& image, const Settings& curr
         IsSensorRawMode(image.baseMode())) // what else is packed, the image-processing library reads
         preparation.UnpackGroups(image);
     preparation.FitDepth(image);
+    if (correct && hotPixels.GetCorrectionMode() & kByLists) // which tell where the sensor reads them
+        if (int result = hotPixels.CorrectHotPixels(image))
+            return result;
     if (sensor && !image.linesAreOrdered)
         OrderLines(image);
     if (correct)
-        if (int result = CorrectHotPixels(image, current.byIpl))
-            return result;
+        FindHotPixels(image, current.byIpl);
     if (IsUyvy(image.baseMode())) // which the image-processing library, that reads any mosaic, doesn't make
         preparation.BeginWithRed(image);
 

@@ -10,6 +10,7 @@
 #include "device/board.h"
 #include "device/conversion/engine.h"
 #include "device/device.h"
+#include "device/sensor/shown_part.h"
 #include "link/settings_together.h"
 #include "link/timing.h"
 
@@ -103,10 +104,7 @@ int CSensorBase::ApplyAoi(const Rect& wanted, uint32_t moveOnly)
         if (result == kSuccess)
             result = reset;
     }
-    if (m_device) // also after a move: the list of hot pixels counts from the area's corner
-        std::ignore = m_device->UpdateHotPixelGeometry();
-    if (result == kSuccess && m_device)
-        m_device->ResetAdaptiveHotPixelDetection(); // those that were found lie elsewhere now
+    MoveHotPixels(m_device);
     return result;
 }
 
@@ -382,6 +380,7 @@ int CSensorBase::ApplyMultiAoi(VY_AOI_LIST* list)
     const int code = camera->ApplyMultiAoi(list);
     if (code == kSuccess)
         m_multiAoiApplied = true;
+    MoveHotPixels(m_device);
     return code;
 }
 
@@ -401,6 +400,7 @@ int CSensorBase::SetLineAoiList(const void* list, uint32_t size)
     const int code = camera->SetLineAoiList(list, size);
     if (code == kSuccess)
         m_multiAoiApplied = false;
+    MoveHotPixels(m_device);
     return code;
 }
 

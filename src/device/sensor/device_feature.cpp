@@ -12,6 +12,7 @@
 #include "device/conversion/lut.h"
 #include "device/device.h"
 #include "device/device_support.h"
+#include "device/sensor/shown_part.h"
 #include "device/sensor/trigger_capability.h"
 #include "link/control.h"
 #include "oslib/one_of.h"
@@ -74,9 +75,12 @@ int CSensorBase::DeviceFeatureCommand(uint32_t command, void* data, uint32_t siz
         code = Guarded([&] { Check(FinishFeature(command, buffer, code)); });
         if (code != kSuccess && command == VY_DEVICE_FEATURE_SET_MERGE)
             AnnounceMerge(oldMerge);
-        if (IsOneOf(command, {VY_DEVICE_FEATURE_SET_MERGE, VY_DEVICE_FEATURE_SET_MERGE_HEIGHT,
-                              VY_DEVICE_FEATURE_SET_MERGE_POS, VY_DEVICE_FEATURE_SET_SECOND_POS}))
+        if (IsOneOf(command, {VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW,
+                              VY_DEVICE_FEATURE_SET_MERGE, VY_DEVICE_FEATURE_SET_MERGE_HEIGHT,
+                              VY_DEVICE_FEATURE_SET_MERGE_POS, VY_DEVICE_FEATURE_SET_SECOND_POS})) {
             RenewRowReadout();
+            MoveHotPixels(m_device);
+        }
         if (IsOneOf(command, {VY_DEVICE_FEATURE_SET_BIT_DEPTH, VY_DEVICE_FEATURE_SET_LINE_SCAN,
                               VY_DEVICE_FEATURE_SET_MERGE, VY_DEVICE_FEATURE_SET_MERGE_HEIGHT,
                               VY_DEVICE_FEATURE_SET_SHUTTER, VY_DEVICE_FEATURE_SET_SHUTTER_MODE,
