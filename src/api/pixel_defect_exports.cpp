@@ -228,7 +228,7 @@ int32_t AdaptiveCommand(CDevice& device, uint32_t command, const CommandBuffer& 
         device.RequestAdaptiveHotPixelDetection();
         return kSuccess;
     case VY_HOT_PIXEL_DETECT_CLUSTERS:
-        device.ResetAdaptiveHotPixelDetection();
+        device.conversion.HotPixels().adaptive.RequestDetection(true);
         return kSuccess;
     case VY_HOT_PIXEL_FOUND_COUNT:
         return FoundCountOut(parameter, device.GetAdaptiveHotPixelCount());

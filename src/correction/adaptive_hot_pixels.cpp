@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <span>
+#include <utility>
 
 namespace {
 
@@ -329,11 +330,17 @@ bool AdaptiveHotPixels::IsEnabled() const
     return m_settings.enabled;
 }
 
-void AdaptiveHotPixels::RequestDetection(bool clustersToo)
+void AdaptiveHotPixels::RequestDetection(bool clustersToo, uint32_t images)
 {
     const std::lock_guard lock(m_mutex);
-    m_detect = true;
+    m_imagesToSearch = std::max(m_imagesToSearch, images);
     m_detectClusters |= clustersToo;
+}
+
+void AdaptiveHotPixels::ExpectSameImage()
+{
+    const std::lock_guard lock(m_mutex);
+    m_isSameImage = m_settings.enabled;
 }
 
 std::vector<HotPixel> AdaptiveHotPixels::Pixels() const
@@ -355,21 +362,29 @@ int AdaptiveHotPixels::Apply(const renderer::ConversionRequest& image, double ga
     const Runner run = RunnerFor(image);
     if (!run && !byLibrary)
         return kFailure;
-    Work work;
+    Work work{};
+    uint32_t searched = 0;
     {
         // A request that comes while this image is being worked on is for the next one.
         const std::lock_guard lock(m_mutex);
-        work = {m_settings, m_detect || m_settings.detectInEveryImage,
-                m_detectClusters || m_settings.detectClustersInEveryImage, m_pixels, m_clusters};
-        m_detect = false;
-        m_detectClusters = m_detectClusters && !m_settings.correctClusters;
+        work.settings = m_settings;
+        work.pixels = m_pixels;
+        work.clusters = m_clusters;
+        if (!std::exchange(m_isSameImage, false)) {
+            work.detect = m_imagesToSearch > 0 || m_settings.detectInEveryImage;
+            work.detectClusters = m_detectClusters || m_settings.detectClustersInEveryImage;
+            // The library goes on by itself in the next images.
+            searched = byLibrary ? m_imagesToSearch : std::min(m_imagesToSearch, 1u);
+            m_imagesToSearch -= searched;
+            m_detectClusters = m_detectClusters && !(m_settings.correctClusters && m_imagesToSearch == 0);
+        }
     }
     if (byLibrary) {
         if (work.detect && !work.settings.detectInEveryImage)
             m_library->ResetHotpixels();
         if (const int result = m_library->Correct(image, work.settings, uint32_t(gainFactor * 100 + 0.5))) {
             const std::lock_guard lock(m_mutex);
-            m_detect |= work.detect; // so that an image in another format is looked through
+            m_imagesToSearch = std::max(m_imagesToSearch, searched); // which may come in another format
             return result;
         }
         work.pixels = m_library->GetHotpixels();

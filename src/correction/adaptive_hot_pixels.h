@@ -35,9 +35,10 @@ public:
 
     void Set(const AdaptiveHotPixelSettings& settings);
     bool IsEnabled() const;
-    void RequestDetection(bool clustersToo); // in the next image
-    std::vector<HotPixel> Pixels() const;    // by line and column; empty while it is off
-    std::vector<HotPixel> Clusters() const;  // pixels beside others
+    void RequestDetection(bool clustersToo, uint32_t images = 1); // in the next ones
+    void ExpectSameImage();                                       // in the next conversion: it is repaired
+    std::vector<HotPixel> Pixels() const;                         // by line and column; empty while it is off
+    std::vector<HotPixel> Clusters() const;                       // pixels beside others
 
     // Repairs the raw image in place. gainFactor: of the sensor, 1 for none. byIpl: by the image-processing
     // library, if it is there. An error for other images than mono and Bayer.
@@ -46,7 +47,8 @@ public:
 private:
     mutable std::mutex m_mutex;
     AdaptiveHotPixelSettings m_settings;
-    bool m_detect = true, m_detectClusters = true;
+    uint32_t m_imagesToSearch = 1;
+    bool m_detectClusters = true, m_isSameImage = false;
     std::vector<HotPixel> m_pixels, m_clusters;
     const std::unique_ptr<ipl_utils::Hotpixel> m_library; // also for formats that only it reads
 };

@@ -164,7 +164,10 @@ void CDevice::RequestAdaptiveHotPixelDetection()
 
 void CDevice::ResetAdaptiveHotPixelDetection()
 {
-    conversion.HotPixels().adaptive.RequestDetection(true);
+    constexpr uint32_t kMostOnTheirWay = 2; // which still show the part before
+    uint32_t live = 0;
+    link.IsCapturing(&live);
+    conversion.HotPixels().adaptive.RequestDetection(true, live ? 1 + kMostOnTheirWay : 1);
 }
 
 // ---- by lists

@@ -1,5 +1,6 @@
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
+#include "tests/eventually.h"
 
 #include <filesystem>
 #include <functional>
@@ -179,6 +180,28 @@ TEST_F(HotPixels, HigherLevelsFindMoreAndGainsHideSome)
         ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_DETECT, nullptr, 0), 0);
         ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
         EXPECT_EQ(memory.At(170, 82), shown) << "level " << level << ", gain " << gain;
+    }
+}
+
+// An image that is on its way meanwhile still shows the place before.
+TEST_F(CameraTest, HotPixelsAreFoundAgainWhereLiveImagesMoveThem)
+{
+    constexpr int kMoves = 40;
+    constexpr uint32_t kImagesOfEach = 8;
+    constexpr uint16_t kPython1300 = 542; // goes on while it is moved
+    Open(world.Plug({.sensorId = kPython1300}));
+    camera->Pattern(sim::Flat(100, 100, 100));
+    camera->HotPixels({{200, 82}});
+    camera->FramePeriod(std::chrono::milliseconds(1));
+    const Memory memory = PrepareSmallImages();
+    ASSERT_EQ(Tell(vy_HotPixel, VY_HOT_PIXEL_SET_ADAPTIVE, 1u), 0);
+    for (int move = 0; move < kMoves; ++move) {
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{move % 2 ? 0 : 64, 32}), 0);
+        const uint32_t before = camera->Delivered();
+        ASSERT_TRUE(Eventually([&] { return camera->Delivered() >= before + kImagesOfEach; }));
+        ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+        ASSERT_EQ(memory.At(move % 2 ? 200 : 136, 50), 100u) << "after move " << move;
     }
 }
 

@@ -103,6 +103,24 @@ TEST(AdaptiveHotPixels, ListStaysUntilADetectionIsAskedFor)
     EXPECT_EQ(pixels.Pixels(), (std::vector<HotPixel>{{60, 60}}));
 }
 
+// The first of two still shows another place, and is converted once more for the display.
+TEST(AdaptiveHotPixels, AreLookedForInAsManyImagesAsAsked)
+{
+    RawImage image({5, 8});
+    std::ranges::fill(image.samples, uint16_t{100});
+    AdaptiveHotPixels pixels;
+    pixels.Set({.enabled = true});
+    pixels.RequestDetection(false, 2);
+    image.At(40, 40) = 250;
+    image.Apply(pixels);
+    pixels.ExpectSameImage();
+    image.Apply(pixels);
+    image.At(60, 60) = 250;
+    image.Apply(pixels);
+    EXPECT_EQ(image.At(60, 60), 100);
+    EXPECT_EQ(pixels.Pixels(), (std::vector<HotPixel>{{60, 60}}));
+}
+
 TEST(AdaptiveHotPixels, ListOfALargerAreaIsHarmless)
 {
     RawImage image({28, 8});

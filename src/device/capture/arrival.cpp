@@ -1,5 +1,6 @@
 // The way of one image: from the driver's slot through the conversion into an image memory.
 #include "base/errors.h"
+#include "correction/hot_pixels.h"
 #include "device/board.h"
 #include "device/capture/engine.h"
 #include "device/capture/engine_parts.h"
@@ -492,6 +493,7 @@ int CCaptureEngine::Convert(Arrival& image)
         if (int code = m_device.conversion.ConvertWithEngine(request, flags, &sums))
             return code;
         display->SetColorMode(request.targetColorMode);
+        m_device.conversion.HotPixels().adaptive.ExpectSameImage();
     }
     const int code = m_device.conversion.ConvertWithEngine(image.request, flags, &sums);
     if (code == kSuccess) {
