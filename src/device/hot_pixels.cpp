@@ -203,12 +203,12 @@ int CDevice::SetHotPixelCorrection(int32_t mode, uint32_t threshold, uint32_t* o
 // The library corrects what it converts, also when the camera refuses the list or doesn't hear of it.
 int CDevice::ApplyHotPixelMode(uint32_t mode)
 {
-    {
-        std::lock_guard lock(conversion.Mutex());
-        if (int result = conversion.HotPixels().SetCorrectionMode(mode))
-            return result;
-    }
-    return UseHotPixelsInCamera(mode);
+    CSoftwareBadPixel& pixels = conversion.HotPixels();
+    std::unique_lock lock(conversion.Mutex());
+    const int result = pixels.SetCorrectionMode(mode);
+    lock.unlock();
+    const int told = UseHotPixelsInCamera(pixels.GetCorrectionMode()); // which lacks lists that aren't there
+    return result != kSuccess ? result : told;
 }
 
 int CDevice::UseHotPixelsInCamera(uint32_t mode)

@@ -340,6 +340,38 @@ TEST_F(CameraTest, CameraThatCorrectsHotPixelsGetsTheListOfTheMode)
     EXPECT_EQ(pixelsUploaded(), 2u);
 }
 
+TEST_F(CameraTest, CameraThatCorrectsHotPixelsStopsWhenItsListIsGone)
+{
+    const uint8_t factoryList[]{'B', 'A', 'D', 1, 0, 170, 0, 82, 0};
+    sim::Camera& plugged = world.Plug(
+        {.sensorId = 550, .capabilities = sim::capability::Usual | sim::capability::HotPixelCorrection});
+    plugged.Pattern(sim::Flat(100, 100, 100));
+    plugged.HotPixels({{170, 82}});
+    plugged.WriteMemory(FactoryBlocks, 32, factoryList);
+    Open(plugged);
+    const Memory memory = PrepareSmallImages();
+    const auto shown = [&] {
+        EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+        return memory.At(170, 82);
+    };
+    EXPECT_EQ(shown(), 100u);
+    EXPECT_NE(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0) << "there is none";
+    EXPECT_EQ(Ask(vy_HotPixel, VY_HOT_PIXEL_GET) & VY_HOT_PIXEL_CAMERA_LIST, 0u);
+    EXPECT_EQ(shown(), 255u);
+
+    uint16_t list[]{1, 170, 82}, none[]{0};
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+    EXPECT_EQ(shown(), 100u);
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_SET_SOFTWARE, none, sizeof none), 0);
+    EXPECT_EQ(shown(), 255u);
+
+    ASSERT_EQ(vy_HotPixel(handle, VY_HOT_PIXEL_CAMERA_LIST, nullptr, 0), 0);
+    EXPECT_EQ(shown(), 100u);
+    ASSERT_EQ(vy_SetBadPixelEEPROMList(handle, VY_BAD_PIXELS_SET, none), 0);
+    EXPECT_EQ(shown(), 255u);
+}
+
 TEST_F(CameraTest, ALongListInTheCameraLeavesTheCalibrationBehindIt)
 {
     constexpr uint16_t kIcx445 = 154, kIcx204 = 128, kNewIcx204 = 386;

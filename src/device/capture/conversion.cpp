@@ -268,12 +268,11 @@ int CCaptureEngine::UpdateDeviceColorCorrection()
 
 int CCaptureEngine::UploadHotPixels(const std::vector<HotPixel>* list)
 {
-    if (!list)
-        return kSuccess;
+    const int code = SetDeviceHotPixelCorrection(false);
+    if (code != kSuccess || !list || list->empty())
+        return code;
     const size_t limit = m_device.link.board.blockStatus ? 1023 : 383;
     const std::span<const HotPixel> pixels(list->data(), std::min(limit, list->size()));
-    if (int code = SetDeviceHotPixelCorrection(false))
-        return code;
 
     HotPixelChunk chunk;
     for (size_t sent = 0; sent < pixels.size(); sent += HotPixelChunk::kPixels) {

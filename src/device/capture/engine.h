@@ -152,8 +152,7 @@ public:
     [[nodiscard]] int ReapplyColorCorrection();
     [[nodiscard]] int SendColorCorrectionToDevice(uint32_t mode, const double* matrix);
     [[nodiscard]] int UpdateDeviceColorCorrection();
-    [[nodiscard]] int
-    UploadHotPixels(const std::vector<HotPixel>* pixels); // null: there is no list, nothing is sent
+    [[nodiscard]] int UploadHotPixels(const std::vector<HotPixel>* pixels); // none or null: it stops
     [[nodiscard]] int SetDeviceHotPixelCorrection(bool enable);
 
     CImageQueue imageQueue;
