@@ -216,6 +216,44 @@ TEST_F(FocusBoard, RestsWhileALiveImageShowsAnotherPlace)
     EXPECT_TRUE(Eventually(IsSharpAt(0.3))) << camera->LensPosition();
 }
 
+TEST_F(FocusBoard, EndsASearchWhoseAreaIsMovedOutOfTheImage)
+{
+    ASSERT_EQ(LookAtTheMiddle(), 0);
+    RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
+    ASSERT_EQ(Run(VY_FOCUS_ONCE), 0);
+    ASSERT_EQ(Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{0, 0}), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_EQ(done.Take(kPatienceMs), 1u);
+    EXPECT_EQ(Focus(VY_FOCUS_ONCE_STATE), 16u);
+}
+
+TEST_F(FocusBoard, LooksAtTheMiddleAlsoOfReducedImages)
+{
+    constexpr uint16_t ev76c560 = 80;
+    constexpr int32_t half = VY_BINNING_X2 | VY_BINNING_Y2;
+    const struct
+    {
+        const char* name;
+        uint16_t sensorId;
+        std::function<int32_t()> reduce;
+    } cases[]{{"binned", ev76c560, [&] { return vy_SetBinning(handle, half); }},
+              {"subsampled", kSensor, [&] { return vy_SetSubSampling(handle, half); }},
+              {"scaled", ev76c560, [&] { return vy_SetSensorScaler(handle, 1, 2.0); }}};
+    const platform::TimeLapse noWaiting;
+    for (const auto& [name, sensorId, reduce] : cases) {
+        SCOPED_TRACE(name);
+        ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = sensorId, .capabilities = kWithLens}));
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{320, 160, 320, 160}), 0);
+        ASSERT_EQ(LookAtTheMiddle(), 0);
+        ASSERT_EQ(reduce(), 0);
+        Prepare();
+        camera->Pattern(sim::Tiles);
+        camera->SharpestAt(0.3);
+        ASSERT_NO_FATAL_FAILURE(FocusOnce());
+        EXPECT_TRUE(IsSharpAt(0.3)()) << camera->LensPosition();
+    }
+}
+
 TEST_F(FocusBoard, FocusesOnTheNetworkToo)
 {
     ASSERT_NO_FATAL_FAILURE(OpenOnNetwork());

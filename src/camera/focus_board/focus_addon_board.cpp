@@ -293,6 +293,13 @@ void focus_addon_board::Stop()
         return;
     m_stopping = true; // also ends a measurement
     const std::lock_guard lock(m_stepMutex);
+    Cancel();
+}
+
+// While m_stepMutex is held.
+void focus_addon_board::Cancel()
+{
+    m_stopping = true;
     // The search first notices that it is cancelled, and then tells where the lens shall stay.
     for (int steps = 0; steps < 2 && m_run != Run::Set; ++steps)
         Step(0);
@@ -315,9 +322,12 @@ void focus_addon_board::OnImage(const CapturedImage& image, uint64_t time, bool 
     const std::unique_lock lock(m_stepMutex, std::try_to_lock);
     if (!lock || m_run == Run::Set || m_stopping)
         return;
-    // A live image may have been moved away from the region. It would measure 0, and the lens never rest.
-    if (m_run == Run::Continuous && !Shows(image, m_region))
+    // A live image may have been moved away from the region, and would measure 0 wherever the lens is.
+    if (!Shows(image, m_region)) {
+        if (m_run == Run::SingleRun)
+            Cancel();
         return;
+    }
     const VY_RECT area{image.left, image.top, image.width(), image.height()};
     const double measured = m_measure->measure(image.address, int(image.pitch), image.colorMode, area,
                                                image.xAbsolute, image.yAbsolute, parallel);

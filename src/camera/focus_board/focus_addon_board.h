@@ -54,6 +54,7 @@ private:
     int SetLimits(const Limits& limits);
     int Start(Run run, uint8_t measure, uint8_t strategy);
     void Stop();
+    void Cancel();
     void Step(int32_t sharpness);
     void NoteProgress();
 

@@ -476,7 +476,8 @@ int CSensorBase::ApplyScaler(uint32_t mode, double factor)
         geometry = before;
         std::ignore = camera->SetScaler(former.mode, former.factor); // the first failure counts
         std::ignore = ApplyAoi(before.image, 0);
-    }
+    } else if (m_focus && geometry.image != before.image)
+        RestartFocus();
     if (Traits().readsMoreToScale) {
         ApplyTiming(settings.frameRate);
         ApplyExposureAndTrigger(exposure, 0);

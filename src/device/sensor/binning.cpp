@@ -176,6 +176,8 @@ int CSensorBase::ChangeBinning(uint32_t mode, uint32_t force, double rate)
         std::ignore = ApplyAoi(before.image, 0);
         return code;
     }
+    if (m_focus && geometry.image != before.image)
+        RestartFocus();
     if (BinsColorOnBoard())
         SuspendHotPixelCorrection(wanted.onBoard != 0 && ConvertsColorInCamera());
     if (int code = KeepRateReachable(rate, 0.0005); code != kSuccess)
@@ -369,6 +371,8 @@ int CSensorBase::ChangeSubsampling(uint32_t mode, uint32_t force, double rate)
             std::ignore = camera->SetLineAoiList(&*rowsBefore, sizeof *rowsBefore);
         return code;
     }
+    if (m_focus && geometry.image != before.image)
+        RestartFocus();
     return KeepRateReachable(rate, 0);
 }
 
