@@ -345,6 +345,22 @@ TEST_F(OmniVisionModule, FindsTheSharpestPositionAlsoByFewEdges)
     }
 }
 
+TEST_F(OmniVisionModule, FindsTheSharpestPositionAlsoInASizeThatComesMeanwhile)
+{
+    ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);
+    ASSERT_EQ(Use(k3M), 0);
+    RegisteredEvent done(handle, VY_EV_FOCUS_DONE);
+    ASSERT_EQ(TellFocus(VY_FOCUS_ONCE), 0);
+    ASSERT_EQ(Use(kVga), 0);
+    Prepare();
+    camera->Pattern(sim::Tiles);
+    camera->SharpestAt(0.6);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_EQ(done.Take(kPatienceMs), 1u);
+    EXPECT_EQ(Focus(VY_FOCUS_ONCE_STATE), 2u);
+    EXPECT_NEAR(camera->LensPosition(), 0.6, 0.03);
+}
+
 TEST_F(OmniVisionModule, TellsTheEndOfASearchWhenItIsUnplugged)
 {
     ASSERT_EQ(TellFocus(VY_FOCUS_AUTO_OFF), 0);

@@ -25,12 +25,25 @@ void Autofocus::Start(Run run, const VY_RECT& region)
 {
     Stop();
     const std::lock_guard lock(m_mutex);
+    Begin(run, region);
+}
+
+void Autofocus::BeginAnew(const VY_RECT& region)
+{
+    m_stopping = true; // ends a measurement
+    const std::lock_guard lock(m_mutex);
+    if (m_run != Run::None)
+        Begin(m_run, region);
+}
+
+void Autofocus::Begin(Run run, const VY_RECT& region)
+{
+    const uint32_t position = m_lens.ReadPosition();
     m_stopping = false;
     m_region = region;
     m_measure = CreateSharpnessMeasure(kSquaredGradients, {{region, kWeight}}, 0, m_stopping);
-    m_search = CreateSearchPeak(run == Run::Once ? GoldenRatioSearch : ContinuousTriggeredSearch,
-                                m_lens.ReadPosition(), Lens::kNearest, Lens::kFarthest, 1, 1, m_onFinished,
-                                &m_stopping);
+    m_search = CreateSearchPeak(run == Run::Once ? GoldenRatioSearch : ContinuousTriggeredSearch, position,
+                                Lens::kNearest, Lens::kFarthest, 1, 1, m_onFinished, &m_stopping);
     const Search_result first = m_search->start();
     m_state = static_cast<uint32_t>(first.state);
     m_lens.SetPosition(first.position);

@@ -31,6 +31,7 @@ public:
     }
 
     void Start(Run run, const VY_RECT& region); // in pixels of the image. Ends the run before; throws.
+    void BeginAnew(const VY_RECT& region);      // what runs, in images of another size; throws
     void Stop();
     bool SearchAgain();                        // false: there is no continuous run
     uint32_t State() const { return m_state; } // of VY_FOCUS_ONCE_STATE
@@ -40,6 +41,7 @@ public:
     void OnImage(const CapturedImage& image, uint64_t time, uint32_t compressedSize);
 
 private:
+    void Begin(Run run, const VY_RECT& region);
     void Step(int32_t sharpness);
     double Measure(const CapturedImage& image, uint32_t compressedSize);
     bool IsSettled(uint64_t time) const;

@@ -115,10 +115,15 @@ void CCameraOmniOV5640::SetFocusWindow(const VY_RECT& window)
 
 void CCameraOmniOV5640::StartFocusRun(Autofocus::Run run)
 {
+    m_autofocus.Start(run, FocusRegion());
+}
+
+VY_RECT CCameraOmniOV5640::FocusRegion() const
+{
     const VY_RECT& window = m_set.focusWindow;
     const Pixels x = PixelsUnder(window.x, window.width, m_set.width);
     const Pixels y = PixelsUnder(window.y, window.height, m_set.height);
-    m_autofocus.Start(run, {x.first, y.first, x.count, y.count});
+    return {x.first, y.first, x.count, y.count};
 }
 
 void CCameraOmniOV5640::FocusOnImage(const CapturedImage& image, uint64_t time, ImageInformation* information)

@@ -71,8 +71,13 @@ int CCameraOmniOV5640::SetAoi(const Rect& area, bool)
     });
     if (result != kSuccess)
         m_set = before;
-    else if (m_set.autofocus) // its region has moved
-        Guarded([&] { StartFocusRun(Autofocus::Run::Continuous); });
+    else // the region has moved
+        Guarded([&] {
+            if (m_set.autofocus)
+                StartFocusRun(Autofocus::Run::Continuous);
+            else
+                m_autofocus.BeginAnew(FocusRegion());
+        });
     return result;
 }
 

@@ -220,6 +220,7 @@ private:
     void FocusCommand(uint32_t command, const CommandBuffer& buffer);
     void SetFocusWindow(const VY_RECT& window);
     void StartFocusRun(omnivision::Autofocus::Run run);
+    VY_RECT FocusRegion() const; // in pixels of the image
 
     Settings m_set;
     omnivision::RegisterAccess m_registers;
