@@ -55,7 +55,7 @@ public:
     bool Open(bool raw = true)
     {
         for (int tries = 0; tries < 2000 && Listed().status != 1; ++tries) {
-            SendMessage(CameraStream::Description(stream.IsBayer() ? 551 : 550));
+            SendMessage(CameraStream::Description(sensorId ? sensorId : stream.IsBayer() ? 551 : 550));
             ++lastImage;
             Send(CameraStream::Leader(lastImage, stream.Info(lastImage)));
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -90,6 +90,7 @@ public:
     const SettingsFolder settings;
     const OtherHost host;
     CameraStream stream;
+    uint16_t sensorId = 0;  // 0: an IMX249
     uint32_t lastImage = 0; // that was sent
     uint32_t handle = 0;
 };

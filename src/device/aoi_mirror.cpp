@@ -7,6 +7,7 @@
 #include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
 #include "device/sequencer/control.h"
+#include "device/watched_stream.h"
 #include "img/conversion_request.h"
 #include "link/control.h"
 
@@ -116,7 +117,7 @@ int CDevice::GetRopEffect(uint32_t* flags)
     if (sensor.IsSensorMirror())
         return sensor->GetMirror(flags);
     const int result = capture.GetRopEffect(flags);
-    if (TraitsOf(ReportedSensorId()).isUpsideDown)
+    if (TraitsOf(ShownSensorId(*this)).isUpsideDown)
         *flags ^= VY_MIRROR_UP_DOWN;
     *flags |= sensor->GetColumnMirror();
     return result;
@@ -140,7 +141,7 @@ int CDevice::SetRopEffect(uint32_t effect)
 // A sensor turns its images, or only their columns, or nothing; the conversion does the rest.
 int CDevice::Mirror(uint32_t effect)
 {
-    const SensorTraits& traits = TraitsOf(ReportedSensorId());
+    const SensorTraits& traits = TraitsOf(ShownSensorId(*this));
     const bool bySensor = sensor.IsSensorMirror();
     const int code = bySensor ? sensor.SetMirror(effect) : sensor->SetColumnMirror(effect);
     if (code != kSuccess && (bySensor || code != kNotSupported))

@@ -8,6 +8,7 @@
 #include "device/device.h"
 #include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
+#include "device/watched_stream.h"
 
 #include <algorithm>
 #include <mutex>
@@ -255,7 +256,7 @@ int CDevice::UpdateHotPixelGeometry()
     const Rect area = sensor.geometry.image;
     const double factorX = sensor.geometry.FactorX(), factorY = sensor.geometry.FactorY();
     HotPixelGeometry geometry;
-    geometry.sensorId = ReportedSensorId();
+    geometry.sensorId = ShownSensorId(*this);
     geometry.x = static_cast<uint32_t>(area.x0 * factorX);
     geometry.y = static_cast<uint32_t>(area.y0 * factorY);
     geometry.width = static_cast<uint32_t>(area.width() * factorX);

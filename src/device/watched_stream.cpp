@@ -4,6 +4,7 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/sensor/sensor_base.h"
+#include "devicedriver/multicast/manager.h"
 #include "img/pixel_types.h"
 
 #include <vyra/vyra.h>
@@ -60,6 +61,17 @@ void FollowStreamWhileIdle(CDevice& device)
         return;
     if (!device.link.turns.IsCaptureThread()) // else the application's function still reads an image
         std::ignore = FollowStream(device);
+}
+
+uint16_t ShownSensorId(CDevice& device)
+{
+    const uint16_t own = device.GetSensorId();
+    if (!device.link.board.IsMulticast())
+        return own;
+    const multicast::DevicePtr camera =
+        multicast::GetPassiveMulticastManager().FindDeviceByIndex(device.driver.GetDeviceIndex());
+    const auto info = camera ? camera->state.GetDeviceInfo() : std::nullopt;
+    return info ? info->sensorId : own;
 }
 
 void ChooseColorModeOfStream(CDrvQueueMgr& link, uint32_t wanted)

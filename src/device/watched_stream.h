@@ -17,6 +17,9 @@ int FollowStreamForCapture(CDevice& device);
 // capture stays as it is.
 void FollowStreamWhileIdle(CDevice& device);
 
+// Whose pixels the images have: of a watched camera the sensor that its host drives, else the camera's own.
+uint16_t ShownSensorId(CDevice& device);
+
 // Images of 10 and 12 bits, as another host may have chosen them, can't be shown with 8. A mode that isn't
 // possible gives way to the one that comes closest.
 void ChooseColorModeOfStream(CDrvQueueMgr& link, uint32_t wanted);

@@ -159,6 +159,53 @@ TEST_F(WatchedCamera, OfColourIsConvertedHere)
     EXPECT_LT(std::max(pixel >> 8 & 0xFF, pixel & 0xFF), 50u); // colour correction mixes a little
 }
 
+// Its images come from below.
+TEST_F(WatchedCamera, WithASensorThatIsBuiltInUpsideDownStandsUpright)
+{
+    constexpr uint32_t x = 20, y = 5;
+    const CameraStream& stream = camera.stream;
+    camera.sensorId = 104; // CMV2000
+    ASSERT_TRUE(camera.Add(Drop));
+    ASSERT_TRUE(camera.Open());
+    uint16_t list[]{1, x, y};
+    ASSERT_EQ(vy_HotPixel(camera.handle, VY_HOT_PIXEL_SET_SOFTWARE, list, sizeof list), 0);
+    ASSERT_EQ(vy_HotPixel(camera.handle, VY_HOT_PIXEL_SOFTWARE_LIST, nullptr, 0), 0);
+    ASSERT_TRUE(camera.StartLive(2));
+
+    const uint32_t image = ++camera.lastImage, hot = (stream.height - 1 - y) * stream.width + x;
+    std::vector<Packet> packets = stream.Packets(image);
+    packets[1 + hot / stream.payload][8 + hot % stream.payload] = 255;
+    for (const Packet& packet : packets)
+        camera.Send(packet);
+    char* memory = nullptr;
+    int32_t id = 0;
+    ASSERT_EQ(vy_WaitForNextImage(camera.handle, 10'000, &memory, &id), 0);
+    const auto at = [&](uint32_t column, uint32_t row) {
+        return uint8_t(memory[row * stream.width + column]);
+    };
+    for (uint32_t row = 0; row < stream.height; ++row)
+        ASSERT_EQ(at(0, row), CameraStream::Pixel(image, (stream.height - 1 - row) * stream.width)) << row;
+    EXPECT_EQ(at(x, y), (at(x - 1, y) + at(x + 1, y)) / 2) << "a listed hot pixel";
+}
+
+// Of some sensors the colour one has the even number.
+TEST_F(WatchedCamera, HasTheColoursOfItsSensor)
+{
+    camera.sensorId = 66; // MT9M131
+    camera.stream.pixelType = CameraStream::kBayer8;
+    ASSERT_TRUE(camera.Add(Drop));
+    ASSERT_TRUE(camera.Open());
+    VY_SENSOR_INFO sensor{};
+    ASSERT_EQ(vy_GetSensorInfo(camera.handle, &sensor), 0);
+    EXPECT_EQ(sensor.color, VY_SENSOR_BAYER);
+    ASSERT_EQ(vy_SetColorMode(camera.handle, VY_CM_BGRA8_PACKED), 0);
+    ASSERT_TRUE(camera.StartLive(2, 32));
+    camera.SendImage();
+    char* memory = nullptr;
+    int32_t id = 0;
+    EXPECT_EQ(vy_WaitForNextImage(camera.handle, 10'000, &memory, &id), 0);
+}
+
 TEST_F(WatchedCamera, IsKeptInTheSettings)
 {
     ASSERT_TRUE(camera.Add(FillUp));

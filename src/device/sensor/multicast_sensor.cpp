@@ -54,7 +54,6 @@ const ImageInfo& CPassiveMulticastSensor::Image()
 
 int CPassiveMulticastSensor::GetSensorInfo(SensorInfoRecord* info)
 {
-    constexpr uint8_t mono = 1, bayer = 2;
     SensorInfoRecord real{};
     m_real->sensor.GetSensorInfo(&real);
     *info = {};
@@ -65,7 +64,9 @@ int CPassiveMulticastSensor::GetSensorInfo(SensorInfoRecord* info)
     const bool known = Image().width > 0;
     info->width = known ? m_image.width : real.width;
     info->height = known ? m_image.height : real.height;
-    info->colour = !known ? real.colour : IsColorModel() && !IsGrey(m_image.pixelType) ? bayer : mono;
+    info->colour = real.colour;
+    if (known && real.colour != VY_SENSOR_MONO)
+        info->colour = IsGrey(m_image.pixelType) ? VY_SENSOR_MONO : VY_SENSOR_BAYER;
     return kSuccess;
 }
 
@@ -86,11 +87,6 @@ int CPassiveMulticastSensor::GetColorCorrectionMatrix(uint32_t* kind, std::array
 {
     m_real->sensor.GetColorCorrectionMatrix(kind, sets);
     return kSuccess;
-}
-
-bool CPassiveMulticastSensor::IsColorModel() const
-{
-    return m_real->sensor.GetColorFlag() != 0;
 }
 
 // A colour mode that the stream can be converted to leaves the converters as they are.

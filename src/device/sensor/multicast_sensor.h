@@ -32,7 +32,6 @@ private:
     struct RealSensor;
 
     const ImageInfo& Image(); // as the camera sends it now, or did last
-    bool IsColorModel() const;
 
     const DevicePtr m_camera; // null: the driver belongs to no watched camera
     const std::unique_ptr<RealSensor> m_real;
