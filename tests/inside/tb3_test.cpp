@@ -189,6 +189,17 @@ TEST_F(Tb3, SendsTwelveBitsAtTheSameRate)
     EXPECT_NEAR(camera->Programmed()->periodMs, period, 0.1);
 }
 
+TEST_F(Tb3, GivesTheSameDeepImagesWhenItIsPluggedInAgain)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSmall(kColor));
+    for (const auto& [mode, bits] :
+         {std::pair{VY_CM_MONO16, 16}, {VY_CM_RGB12_UNPACKED, 48}, {VY_CM_RGBA12_UNPACKED, 64}}) {
+        const Picture before = Take(sim::Flat(200, 100, 50), mode, bits);
+        ASSERT_NO_FATAL_FAILURE(Replug());
+        EXPECT_EQ(Take(sim::Flat(200, 100, 50), mode, bits), before) << mode;
+    }
+}
+
 TEST_F(Tb3, MapsGainsAndBlackLevelToItsFrontEnd)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSmall(kMono));

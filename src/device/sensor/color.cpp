@@ -6,7 +6,7 @@
 #include "device/automatic/color_temperature.h"
 #include "device/automatic/light_color.h"
 #include "device/device.h"
-#include "oslib/one_of.h"
+#include "img/color_mode_groups.h"
 
 using camera::CCamera;
 using camera::kKeep;
@@ -224,7 +224,7 @@ int CSensorBase::ApplyPixelFormat(uint64_t pixelType)
     });
 }
 
-// Only these modes get 10 bits from the sensor, others of more than 8 bits don't.
+// Deep modes get 10 bits from the sensor, others don't.
 int CSensorBase::SelectPixelFormatForColourMode()
 {
     uint64_t available = 0;
@@ -235,9 +235,7 @@ int CSensorBase::SelectPixelFormatForColourMode()
         return code;
     if (!(available & (kBayer10 | kMono10)))
         return kSuccess;
-    const uint32_t mode = m_base.link.colorMode;
-    const bool deep = IsOneOf(mode, {VY_CM_BGR10_PACKED, VY_CM_MONO12, VY_CM_SENSOR_RAW12,
-                                     VY_CM_BGR12_UNPACKED, VY_CM_BGRA12_UNPACKED});
+    const bool deep = camera::IsDeepMode(m_base.link.colorMode);
     const uint64_t wanted =
         info.colour == VY_SENSOR_BAYER ? (deep ? kBayer10 : kBayer8) : (deep ? kMono10 : kMono8);
     return available & wanted ? ApplyPixelFormat(wanted) : kSuccess;
