@@ -122,11 +122,9 @@ int CColorCorrection::Init(uint32_t infraredFilter, uint32_t supportedModes, uin
 
 int CColorCorrection::Set(uint32_t apiMode, const double* parameter)
 {
-    double factor = m_factor;
     if (apiMode & OwnMode) {
         if (m_sensorsOwnMode == 0)
             return m_defaultMode ? kNoIrFilter : kFailure;
-        factor = 1.0;
         apiMode = (apiMode & ~(Selection | OwnMode)) | m_sensorsOwnMode;
     }
     if (apiMode & WithMatrix) {
@@ -144,6 +142,7 @@ int CColorCorrection::Set(uint32_t apiMode, const double* parameter)
         return kFailure;
 
     uint32_t state = 0;
+    double factor = 1.0;
     if (selection != 0) {
         const bool withFactor = apiMode & WithFactor;
         if (withFactor &&
@@ -151,8 +150,6 @@ int CColorCorrection::Set(uint32_t apiMode, const double* parameter)
             return kInvalidParameter;
         const Choice* choice = FindChoice(selection, &Choice::apiMode);
         state = choice ? choice->stateBits | On : 0;
-        if ((state & SetBits) != (m_state & SetBits))
-            factor = 1.0;
         if (withFactor) {
             state |= FactorActive;
             factor = *parameter;

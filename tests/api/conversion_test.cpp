@@ -418,6 +418,27 @@ TEST_F(Conversion, SettingsActOnTheNextImage)
     EXPECT_EQ(Color(plain), (std::vector{40, 80, 160}));
 }
 
+TEST_F(Conversion, AReplacedFactorOfTheCorrectionIsGoneAlsoFromFiles)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "camera.ini";
+    camera->Pattern(sim::Flat(160, 80, 40));
+    const Memory memory = CaptureAs(VY_CM_BGR8_PACKED);
+    double factor = 0.3;
+    ASSERT_EQ(
+        vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_SET_1 | VY_COLOR_CORRECTION_WITH_FACTOR, &factor),
+        0);
+    const std::vector<int> weak = NextColor(memory);
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_SET_1, nullptr), 0);
+    const std::vector<int> whole = NextColor(memory);
+    EXPECT_NE(whole, weak);
+    ASSERT_EQ(vy_SetColorCorrection(handle, VY_COLOR_CORRECTION_GET_FACTOR, &factor), 0);
+    EXPECT_EQ(factor, 1);
+    ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+    ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+    EXPECT_EQ(NextColor(memory), whole);
+}
+
 TEST_F(Conversion, SaturationIsTheSameInUyvy)
 {
     camera->Pattern(sim::Flat(200, 100, 50));
