@@ -143,7 +143,8 @@ private:
 
 Bytes EncodeBmp(const ImageMemoryDescriptor& memory)
 {
-    if (!IsPlainFormat(memory.pixelFormat))
+    constexpr int32_t kMostBits = 32; // that programs read
+    if (!IsPlainFormat(memory.pixelFormat) || memory.bitsPerPixel > kMostBits)
         throw FileError{kStatusInvalidParameter};
     const PixelLayout layout = GetPixelLayout(memory.bitsPerPixel, memory.pixelFormat);
     const size_t lineBytes = size_t(memory.width) * memory.BytesPerPixel();

@@ -151,6 +151,8 @@ TEST_F(ImageFiles, RefusesWrongArguments)
     ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
     EXPECT_EQ(vy_SaveImageEx(handle, File("a").c_str(), 3, 0), VY_ERROR_PARAMETER);
     EXPECT_EQ(vy_SaveImageMem(handle, File("a").c_str(), memory.address, memory.id + 1), -1);
+    const Memory deep = Painted(48);
+    EXPECT_EQ(vy_SaveImageMem(handle, File("a").c_str(), deep.address, deep.id), VY_ERROR_PARAMETER);
     EXPECT_EQ(vy_SaveImageEx(handle, File("no/such/folder.png").c_str(), VY_FILE_PNG, 0), VY_ERROR_FILE_OPEN);
     VY_IMAGE_FILE record{.name = L"/no/such/folder/a.png", .type = VY_FILE_PNG};
     EXPECT_EQ(vy_ImageFile(handle, 3, &record, sizeof record), VY_ERROR_NOT_SUPPORTED);
