@@ -256,6 +256,11 @@ bool CaptureControl::Release(uint32_t timeoutMs)
     };
     if (release() || release()) // a request that gets lost must not end the images
         return true;
+    {
+        std::lock_guard state(m_state);
+        if (m_images == 0)
+            SetLiveDue(true); // a camera that is out by now shall have them when it is back
+    }
     RestartAsAsked();
     return false;
 }

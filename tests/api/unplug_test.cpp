@@ -542,6 +542,32 @@ TEST_F(CameraTest, CallThatWaitsForTheDriverEndsWhenTheCableIsPulled)
     EXPECT_EQ(stop.wait_for(10s), std::future_status::ready) << "its own patience is twelve seconds";
 }
 
+TEST_F(CameraTest, UnpluggedJustAsASettingLetsLiveImagesGoOnIsLiveAgain)
+{
+    constexpr uint32_t kRelease = 16;
+    Open(world.Plug({.sensorId = 11})); // holds them for a new frame rate
+    PrepareSmallImages();
+    RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN),
+        images(handle, VY_EV_IMAGE);
+    for (int i = 0; i < 5; ++i) {
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+        camera->Answer(request::CaptureState, [&](std::span<uint8_t> bytes) {
+            if (bytes[offsetof(CaptureStateRequest, request)] != kRelease)
+                return kStatusPending;
+            camera->Unplug();
+            return kStatusIoError;
+        });
+        vy_SetFrameRate(handle, 5 + i, nullptr);
+        ASSERT_EQ(removed.Take(kLongMs), 1u);
+        camera->Answer(request::CaptureState, nullptr);
+        images.Take();
+        camera->Replug();
+        ASSERT_EQ(again.Take(kLongMs), 1u);
+        EXPECT_NE(images.Take(kLongMs), 0u) << i;
+        EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    }
+}
+
 TEST_F(CameraTest, TriggersAreForcedWhileTheCableIsPulled)
 {
     Open(world.Plug({.sensorId = 7}));
