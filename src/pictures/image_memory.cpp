@@ -371,6 +371,12 @@ int CMemory::UnlockAllImages()
     return kSuccess;
 }
 
+bool CMemory::IsFree(uint32_t memoryId) const
+{
+    const std::shared_ptr<CMemoryElement> element = GetElement(memoryId);
+    return element && !element->IsLocked();
+}
+
 ImageLock CMemory::AcquireImage(uint32_t memoryId)
 {
     return ImageLock(GetElement(memoryId));

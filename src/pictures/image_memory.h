@@ -132,7 +132,8 @@ public:
     // The application's claim on an image: nothing overwrites it until it is unlocked as often as locked.
     int LockImage(uint32_t memoryId); // 119 while it is being written
     int UnlockImage(uint32_t memoryId);
-    int UnlockAllImages(); // each once
+    int UnlockAllImages();                // each once
+    bool IsFree(uint32_t memoryId) const; // the application has no claim on it
     ImageLock AcquireImage(uint32_t memoryId);
 
     // The image as one moment has it: waits for a memory that is just being written. Throws

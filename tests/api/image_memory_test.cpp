@@ -1,9 +1,11 @@
 // Image memories and the sequence, as applications see them.
 #include "tests/api/camera_fixture.h"
+#include "tests/api/registered_event.h"
 
 #include <chrono>
 #include <cstring>
 #include <fstream>
+#include <functional>
 #include <thread>
 #include <vector>
 
@@ -176,6 +178,54 @@ TEST_F(ImageMemories, MayChangeWhileImagesCome)
             ASSERT_EQ(vy_AddToSequence(handle, first.address, first.id), 0);
     }
     EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+}
+
+// Such settings pause live images.
+TEST_F(ImageMemories, HoldTheNewestImageWhateverIsSetSince)
+{
+    PrepareSmallImages();
+    const Memory memories[]{Allocate(8), Allocate(8), Allocate(8), Allocate(8)};
+    const auto add = [&](const Memory& memory) {
+        ASSERT_EQ(vy_AddToSequence(handle, memory.address, memory.id), 0);
+    };
+    for (int i = 0; i < 3; ++i)
+        add(memories[i]);
+    const std::function<void()> settings[]{
+        [&] { EXPECT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0); },
+        [&] { EXPECT_EQ(vy_SetImagePos(handle, 64, 64), 0); },
+        [&] { add(memories[3]); },
+        [&] { EXPECT_NE(vy_SetPixelClock(handle, 9999), 0); },
+    };
+    RegisteredEvent images(handle, VY_EV_IMAGE);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    for (size_t i = 0; i < std::size(settings); ++i) {
+        SCOPED_TRACE(i);
+        camera->Trigger();
+        ASSERT_EQ(images.Take(30000), 1u);
+        settings[i]();
+        void* last = nullptr;
+        EXPECT_EQ(vy_GetImageMem(handle, &last), 0);
+        EXPECT_EQ(last, memories[i].address);
+        EXPECT_EQ(ActiveMemory(), memories[(i + 1) % 4].address) << "the next one's";
+    }
+}
+
+TEST_F(ImageMemories, ThatAreLockedNeedNotFitTheImage)
+{
+    PrepareSmallImages();
+    const Memory fits = Allocate(8);
+    height /= 2;
+    const Memory tooSmall = Allocate(8);
+    ASSERT_EQ(vy_ClearSequence(handle), 0);
+    for (const Memory& memory : {tooSmall, fits})
+        ASSERT_EQ(vy_AddToSequence(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_LockSeqBuf(handle, VY_SEQ_BUF_BY_ID | tooSmall.id, nullptr), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(ActiveMemory(), fits.address);
+    ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+    ASSERT_EQ(vy_UnlockSeqBuf(handle, VY_SEQ_BUF_BY_ID | tooSmall.id, nullptr), 0);
+    EXPECT_NE(vy_CaptureVideo(handle, VY_WAIT), 0);
 }
 
 TEST_F(ImageMemories, ThatWereLockedForDrawingComeFreeAfterNewerImages)

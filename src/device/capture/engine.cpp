@@ -246,7 +246,6 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
         if (int code = PrepareSequence())
             return code;
     }
-    ResetImageState(FirstImage());
 
     if (int code = PrepareStart(wait, true))
         return code;
@@ -275,7 +274,6 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
     if (m_checkMemories) {
         if (int code = PrepareSequence())
             return code;
-        ResetImageState(FirstImage());
     }
     if (running && ((link.IsLiveEndless(&live) && live) || IsFinished())) {
         if (int code = EndPrevious())
@@ -344,6 +342,7 @@ int CCaptureEngine::Resume(bool waitForFirstImage)
     const auto memory = GetCameraMemory();
     if (memory && (width != m_paused.width || height != m_paused.height))
         memory->Reset(); // images of the former size can't be fetched any more
+    FollowSequence();
 
     // With a second try: a request that gets lost must not end the images.
     int code =
@@ -400,10 +399,12 @@ int CCaptureEngine::PrepareStart(int32_t wait, bool endless)
     return kSuccess;
 }
 
-uint32_t CCaptureEngine::FirstImage()
+uint32_t CCaptureEngine::MemoryAt(uint32_t position)
 {
+    if (m_displayMode & kLibraryDisplay)
+        return CMemory::kDisplayMemoryId;
     uint32_t memoryId = 0;
-    m_device.sequence.GetImageAt(0, &memoryId);
+    m_device.sequence.GetImageAt(position, &memoryId);
     return memoryId;
 }
 
@@ -420,7 +421,20 @@ int CCaptureEngine::PrepareSequence()
     if (int code = CheckMemorySize())
         return code;
     m_checkMemories = false;
+    ResetImageState(MemoryAt(0));
+    FollowSequence();
     return kSuccess;
+}
+
+// For whoever asks before the next image comes. The application may have changed the sequence meanwhile.
+void CCaptureEngine::FollowSequence()
+{
+    std::lock_guard memories(m_memoryMutex);
+    const uint32_t next = MemoryAt(NextPosition(m_position)), first = MemoryAt(0);
+    std::lock_guard lock(m_stateMutex);
+    m_state.nextImage = next;
+    if (!m_memory.GetElement(m_state.lastImage))
+        m_state.lastImage = first;
 }
 
 int CCaptureEngine::CheckMemorySize()
@@ -430,9 +444,8 @@ int CCaptureEngine::CheckMemorySize()
     uint32_t width = 0, height = 0;
     if (int code = link.GetCaptureSize(&width, &height, conversion.aoiXAbsolute, conversion.aoiYAbsolute))
         return code;
-    const uint32_t memoryId = m_displayMode & kLibraryDisplay ? CMemory::kDisplayMemoryId : FirstImage();
     ImageMemoryDescriptor memory;
-    if (int code = m_memory.GetDescriptor(memoryId, memory))
+    if (int code = m_memory.GetDescriptor(MemoryAt(NextPosition(m_position)), memory))
         return code;
     uint8_t bytesPerPixel = 0;
     const bool isPlanar = link.colorMode & renderer::Planar;

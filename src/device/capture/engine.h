@@ -136,6 +136,7 @@ public:
     void RedrawDisplay();
     void RenderActiveMemory();
     std::shared_ptr<CMemoryElement> GetDisplayMemory();
+    uint32_t DisplayColorMode(uint32_t unchanged); // of the images there; unchanged: that of the camera
 
     // Conversion of images that the application holds, with settings of its own.
     [[nodiscard]] int SetConvertParam(const double* matrix, int32_t bayerMode, int32_t colorMode,
@@ -176,7 +177,8 @@ private:
     [[nodiscard]] int AdaptFlashMode(bool triggered);
     [[nodiscard]] int EndPrevious();
     bool IsFinished();
-    uint32_t FirstImage();
+    uint32_t MemoryAt(uint32_t position); // of the sequence; the library's display has but one
+    void FollowSequence();
     [[nodiscard]] int CheckMemorySize();
     bool AwaitIdle();
     [[nodiscard]] int WaitForImage(int32_t wait, int32_t shortest, uint32_t sequence);
@@ -189,12 +191,12 @@ private:
     void ProcessImage(const ImageSlot& slot, const ImageTrailer& trailer);
     void GiveUp(Arrival& image, std::unique_lock<std::recursive_mutex>& memories, int code);
     bool ChooseTarget(Arrival& image);
-    ImageLock FindNextFreeMemory(uint32_t* position);
+    ImageLock FindNextFreeMemory(uint32_t* position); // from behind it
+    uint32_t NextPosition(uint32_t position);         // that the image after this one goes to
     void FillRequest(Arrival& image);
     void SkipEmbeddedLines(Arrival& image);
     static void SkipSource(renderer::ConversionRequest& request, size_t bytes);
     uint32_t TargetColorMode(const Arrival& image);
-    uint32_t DisplayColorMode(uint32_t unchanged);
     bool HasWrongChecksum(const Arrival& image);
     void InvokeCallback(const Arrival& image, std::unique_lock<std::recursive_mutex>& memories);
     [[nodiscard]] int Convert(Arrival& image);
