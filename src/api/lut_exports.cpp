@@ -5,6 +5,7 @@
 #include "device/automatic/measure.h"
 #include "device/automatic/pixel_statistics.h"
 #include "device/board.h"
+#include "device/capture/engine.h"
 #include "device/conversion/engine.h"
 #include "device/conversion/lut.h"
 #include "device/device.h"
@@ -80,7 +81,7 @@ struct MeasuredImage
     bool fromStart; // its first pixel is the memory's, wherever the area lies
 };
 
-// An image memory that holds all of the sensor's area in the camera's colour mode.
+// An image memory that holds all of the sensor's area, in the camera's colour mode or that of the display.
 MeasuredImage FindImage(CDevice& device, const void* address)
 {
     const auto memory =
@@ -90,7 +91,10 @@ MeasuredImage FindImage(CDevice& device, const void* address)
     renderer::ConversionRequest conversion;
     conversion.sourceClass = renderer::SourceClass(device.link.GetSensorInfo().colour);
     conversion.sourcePixelType = device.link.GetPixelTypeIndex();
-    conversion.targetColorMode = device.link.colorMode;
+    const uint32_t colorMode = device.link.colorMode;
+    const bool isDisplay = memory->GetMemoryId() == CMemory::kDisplayMemoryId;
+    conversion.targetColorMode =
+        isDisplay ? img::StoredLike(device.capture.DisplayColorMode(colorMode)) : colorMode;
     const MeasuredImage image{memory->GetDescriptor(), conversion.targetColorMode,
                               FillsTargetFromStart(conversion)};
     const Rect area = device.sensor.geometry.image;

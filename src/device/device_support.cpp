@@ -209,7 +209,7 @@ int FollowImageSize(CDevice& device)
 {
     const uint32_t mode = device.capture.GetDisplayMode();
     if (mode & kDirectDrawDisplay)
-        return device.capture.SetDisplayMode(mode);
+        return device.capture.RenewSurface();
     if (mode & kRendererDisplay) {
         const Rect& area = device.sensor.geometry.image;
         return device.capture.SetImageSize(area.width(), area.height(), false);

@@ -320,7 +320,8 @@ int CDisplay::HookDisplayWindow(uint32_t window, int32_t memoryId, bool on, uint
     }
     {
         std::lock_guard lock(m_mutex);
-        EndOverlay();
+        if (!on || window != m_overlayWindow)
+            EndOverlay();
         m_hasOverlay = on; // an image may still be on its way
         m_isHidden = false;
         std::swap(m_watch, watch);

@@ -169,7 +169,7 @@ int CDisplayManager::EnableOverlay(bool on)
 {
     std::lock_guard lock(m_mutex);
     m_overlayEnabled = on;
-    return kSuccess;
+    return on && m_overlay.IsEmpty() ? Guarded([&] { m_overlay.Clear(m_surface.size, kBlack); }) : kSuccess;
 }
 
 int CDisplayManager::ShowOverlay(bool on)

@@ -624,6 +624,30 @@ TEST_F(DisplayTest, AnImageIsStolenFromARunningRenderer)
     EXPECT_TRUE(Shows(window, Image()));
 }
 
+TEST_F(DisplayTest, SurfacesShowStolenImagesAsWanted)
+{
+    Look(sim::Flat(200, 100, 50));
+    const Expected nothing = [](int32_t, int32_t) { return kBlack; };
+    for (const int32_t display : {kOverlay, kBackBuffer}) {
+        SCOPED_TRACE(display);
+        for (const int32_t mode : {VY_STEAL_ONLY, VY_STEAL_AND_SHOW}) {
+            ASSERT_NO_FATAL_FAILURE(Switch(display));
+            ASSERT_EQ(vy_PrepareStealVideo(handle, mode), 0);
+            ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+            ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+            RegisteredEvent stolen(handle, VY_EV_STOLEN);
+            ASSERT_EQ(vy_StealVideo(handle, VY_DONT_WAIT), 0);
+            camera->Trigger();
+            ASSERT_EQ(stolen.Take(30000), 1u);
+            std::this_thread::sleep_for(std::chrono::milliseconds(100)); // the back buffer is shown by then
+            EXPECT_TRUE(Shows(window, mode == VY_STEAL_ONLY ? nothing : Image(), ToleranceOf(display)))
+                << mode;
+            ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+            ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+        }
+    }
+}
+
 TEST_F(DisplayTest, GoesOnWhenThereIsNoRoomForAStolenImage)
 {
     ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_DIRECT3D));
@@ -871,6 +895,95 @@ TEST_F(DisplayTest, ANewOverlayIsAnnouncedAlsoWhenItsSizeStays)
     }
     ASSERT_EQ(Command(VY_DIRECT_RENDERER_NORMAL), 0);
     EXPECT_FALSE(window.NextMessage(20)) << "the overlay stays";
+}
+
+TEST_F(DisplayTest, TellsWhenImagesOfAnotherSizeHaveTakenWhatWasDrawn)
+{
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "camera.ini";
+    for (const int32_t display : {kBackBuffer, int32_t{VY_DISPLAY_DIRECT3D}, int32_t{VY_DISPLAY_OPENGL}}) {
+        SCOPED_TRACE(display);
+        ASSERT_NO_FATAL_FAILURE(Switch(display));
+        RegisteredEvent anew(handle, VY_EV_DISPLAY);
+        ASSERT_EQ(vy_SetImageSize(handle, kWidth, kHeight / 2), 0);
+        EXPECT_NE(anew.Take(), 0u);
+        ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
+        ASSERT_EQ(vy_SetImageSize(handle, kWidth, kHeight), 0);
+        EXPECT_NE(anew.Take(), 0u);
+        ASSERT_EQ(vy_LoadParameters(handle, file.c_str()), 0);
+        EXPECT_NE(anew.Take(), 0u);
+        ASSERT_EQ(vy_SetDisplayMode(handle, display), 0);
+        EXPECT_EQ(anew.Take(), 0u) << "an application that answers so would never end";
+        ASSERT_EQ(vy_SetImageSize(handle, kWidth, kHeight), 0);
+    }
+}
+
+TEST_F(DisplayTest, WhatIsDrawnOverAnOverlayStaysWhenItsImagesChange)
+{
+    Look(sim::Flat(200, 100, 50));
+    ASSERT_NO_FATAL_FAILURE(Switch(kOverlay));
+    ASSERT_TRUE(Takes(Image(), ToleranceOf(kOverlay)));
+    constexpr xcb_rectangle_t beside{kWidth + 10, 10, 20, 20};
+    for (const xcb_rectangle_t& drawing : {kDrawing, beside})
+        window.Fill(window.Id(), drawing, kGreen);
+    ASSERT_EQ(vy_SetImageSize(handle, kWidth, kHeight / 2), 0);
+    const Expected lower = [&](int32_t x, int32_t y) { return y < kHeight / 2 ? Image()(x, y) : kBlack; };
+    EXPECT_TRUE(Takes(Covered(Covered(lower, kDrawing, kGreen), beside, kGreen), ToleranceOf(kOverlay)));
+}
+
+TEST_F(DisplayTest, AnOverlayThatIsEnabledLaterIsThere)
+{
+    ASSERT_EQ(vy_DisableDDOverlay(handle), 0);
+    ASSERT_NO_FATAL_FAILURE(Switch(kBackBuffer));
+    ASSERT_EQ(vy_EnableDDOverlay(handle), 0);
+    uint32_t drawable = 0;
+    ASSERT_EQ(vy_GetDC(handle, &drawable), 0);
+    window.Fill(drawable, kDrawing, kGreen);
+    ASSERT_EQ(vy_ReleaseDC(handle, drawable), 0);
+    EXPECT_TRUE(Takes(Covered(Image(), kDrawing, kGreen)));
+}
+
+TEST_F(DisplayTest, TheSharpnessOfWhatIsShownIsMeasuredInEveryColorMode)
+{
+    uint32_t contrast = 4;
+    ASSERT_EQ(vy_Measure(handle, VY_MEASURE_SET_ALGORITHM, &contrast, sizeof contrast), 0);
+    VY_MEASURE_IMAGE measured{.area = 0, .value = 0, .rect = {0, 0, kWidth, kHeight}, .memory = nullptr};
+    ASSERT_EQ(vy_Measure(handle, VY_MEASURE_SET_AREA, &measured, sizeof measured), 0);
+    camera->Pattern(sim::Tiles);
+    for (const int32_t display : kRenderers)
+        for (const int32_t mode : {VY_CM_BGRA8_PACKED, VY_CM_BGR8_PACKED, VY_CM_MONO8, VY_CM_SENSOR_RAW8}) {
+            SCOPED_TRACE(testing::Message() << display << ", mode " << mode);
+            ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_BITMAP), 0);
+            ASSERT_EQ(vy_SetColorMode(handle, mode), 0);
+            ASSERT_EQ(vy_SetDisplayMode(handle, display), 0);
+            ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+            measured.value = 0;
+            EXPECT_EQ(vy_Measure(handle, VY_MEASURE_SHARPNESS, &measured, sizeof measured), 0);
+            EXPECT_GT(measured.value, 0);
+        }
+}
+
+TEST_F(DisplayTest, TheImageInAWindowStaysTheNewestWhenItsCameraIsSet)
+{
+    Look(sim::Flat(200, 100, 50));
+    for (const int32_t display : std::span(kAllDisplays).subspan(1)) {
+        SCOPED_TRACE(display);
+        ASSERT_NO_FATAL_FAILURE(Switch(display));
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        RegisteredEvent images(handle, VY_EV_IMAGE);
+        camera->Trigger();
+        ASSERT_EQ(images.Take(30000), 1u);
+        void *before = nullptr, *after = nullptr;
+        ASSERT_EQ(vy_GetImageMem(handle, &before), 0);
+        ASSERT_NE(before, memory.address);
+        ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+        EXPECT_EQ(vy_GetImageMem(handle, &after), 0);
+        EXPECT_EQ(after, before);
+        ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+        ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 0, 0), 0);
+    }
 }
 
 TEST_F(DisplayTest, ApplicationsOwnRendererShowsTheMemoriesItIsGiven)

@@ -586,9 +586,9 @@ bool CCaptureEngine::PassOn(Arrival& image, bool isDamaged)
 void CCaptureEngine::ShowWithConversion(Arrival& image)
 {
     const uint32_t mode = m_displayMode;
-    if (BothSet(mode, kDirectDrawDisplay | kBackBufferDisplay) ||
-        BothSet(mode, kDirectDrawDisplay | kOverlayDisplay))
-        m_device.display.UpdateSurfaceMemory(*image.target);
+    if ((mode & kDirectDrawDisplay) && (!image.isStolen || m_stealMode))
+        if (auto display = GetDisplayMemory())
+            m_device.display.UpdateSurfaceMemory(*display);
     if ((mode & kRendererDisplay) && !image.isStolen)
         Renderer().RenderImage(*image.target);
 }

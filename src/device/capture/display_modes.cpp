@@ -6,6 +6,7 @@
 #include "display/direct_renderer.h"
 #include "display/display.h"
 #include "display/surfaces.h"
+#include "link/event_record.h"
 #include "platform/desktop.h"
 
 #include <vyra/vyra.h>
@@ -97,6 +98,21 @@ int CCaptureEngine::SetDisplayMode(uint32_t mode)
     return result;
 }
 
+// What the application has drawn over an overlay surface stays, while that of a back buffer goes with it.
+int CCaptureEngine::RenewSurface()
+{
+    std::lock_guard lock(m_memoryMutex);
+    const uint32_t mode = m_displayMode;
+    if (int code = ReplaceDisplayMemory(mode, mode & kOverlayDisplay))
+        return code;
+    m_checkMemories = true;
+    ResetImageState(CMemory::kDisplayMemoryId);
+    RedrawDisplay();
+    if (mode & kBackBufferDisplay)
+        m_device.events.Signal(VY_MSG_DISPLAY);
+    return kSuccess;
+}
+
 int CCaptureEngine::SetImageSize(uint32_t width, uint32_t height, bool resetMode)
 {
     std::lock_guard lock(m_memoryMutex);
@@ -115,7 +131,11 @@ int CCaptureEngine::SetImageSize(uint32_t width, uint32_t height, bool resetMode
     }
     // With an absolute position the memory begins where the sensor does.
     const renderer::CEngine& conversion = m_device.conversion;
-    return StartRenderer(mode, conversion.aoiXAbsolute ? 0 : width, conversion.aoiYAbsolute ? 0 : height);
+    if (int code =
+            StartRenderer(mode, conversion.aoiXAbsolute ? 0 : width, conversion.aoiYAbsolute ? 0 : height))
+        return code;
+    m_device.events.Signal(VY_MSG_DISPLAY); // its overlay is empty now
+    return kSuccess;
 }
 
 // Size 0: that of the display memory.
@@ -133,7 +153,7 @@ int CCaptureEngine::StartRenderer(uint32_t mode, uint32_t width, uint32_t height
                                  m_displayWindow);
 }
 
-int CCaptureEngine::ReplaceDisplayMemory(uint32_t mode)
+int CCaptureEngine::ReplaceDisplayMemory(uint32_t mode, bool goesOn)
 {
     const renderer::CEngine& conversion = m_device.conversion;
     ImageMemoryDescriptor wanted = DisplayMemoryFormat(mode, m_device.link.colorMode);
@@ -148,12 +168,15 @@ int CCaptureEngine::ReplaceDisplayMemory(uint32_t mode)
     if (platform::Desktop::Get()->BitsPerPixel() == 0)
         return mode & kDirectDrawDisplay ? CDisplayManager::CheckDesktop() : kFailure;
 
-    ReleaseDisplayMemory();
+    if (!goesOn)
+        ReleaseDisplayMemory();
     m_device.surfaces.SetWindow(m_displayWindow);
     std::shared_ptr<CMemoryElement> memory;
     const int code = Guarded([&] { memory = std::make_shared<CMemoryElement>(wanted); });
-    if (code != kSuccess)
+    if (code != kSuccess) {
+        ReleaseDisplayMemory();
         return code;
+    }
     const bool isSurface = wanted.memoryType != kLibraryMemory;
     if (isSurface) {
         if (int surfaceCode = m_device.surfaces.CreateSurface(*memory))

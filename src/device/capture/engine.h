@@ -125,6 +125,8 @@ public:
     // Display
     [[nodiscard]] int SetDisplayMode(uint32_t mode);
     uint32_t GetDisplayMode() const { return m_displayMode; }
+    // For images of another size or place
+    [[nodiscard]] int RenewSurface();
     [[nodiscard]] int SetImageSize(uint32_t width, uint32_t height, bool resetMode);
     void SetDisplayWindow(uint32_t window) { m_displayWindow = window; }
     uint32_t GetDisplayWindow() const { return m_displayWindow; }
@@ -216,7 +218,7 @@ private:
     void WakeWaiters();
 
     // Display
-    [[nodiscard]] int ReplaceDisplayMemory(uint32_t mode);
+    [[nodiscard]] int ReplaceDisplayMemory(uint32_t mode, bool goesOn = false); // the overlay surface
     void ReleaseDisplayMemory();
     [[nodiscard]] int AttachDisplayMemory(CMemoryElement& memory);
     [[nodiscard]] int StartRenderer(uint32_t mode, uint32_t width, uint32_t height);
