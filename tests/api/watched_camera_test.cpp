@@ -302,6 +302,63 @@ TEST_F(WatchedCamera, MakesTheBestOfLostDoubledAndLatePackets)
     }
 }
 
+// What has come of an image belongs to no later capture.
+TEST_F(WatchedCamera, BeginsEachCaptureWithANewImage)
+{
+    const struct
+    {
+        Mode mode;
+        const char* unfinished; // the leader of image 2 has come when image 1 arrives
+    } cases[]{{Deliver, "1.0-7 2.0-7"}, {Continuous, "1 2.0-7"}};
+    for (const auto& [mode, unfinished] : cases) {
+        for (const char* next : {"1 2 3", "0.1-8 1 2 3"}) {
+            SCOPED_TRACE(testing::Message() << next << " in mode " << mode);
+            ASSERT_NO_FATAL_FAILURE(Watch(mode));
+            Send(unfinished);
+            EXPECT_EQ(ReceiveUpTo("1"), Images{"1"});
+            ASSERT_EQ(vy_StopLiveVideo(camera.handle, VY_WAIT), 0);
+            ASSERT_EQ(vy_CaptureVideo(camera.handle, VY_DONT_WAIT), 0);
+            base = ++camera.lastImage;
+            Send(next);
+            EXPECT_EQ(ReceiveUpTo("2"), (Images{"1", "2"}));
+        }
+    }
+}
+
+TEST_F(WatchedCamera, SendsImagesOfFewPackets)
+{
+    camera.stream.height = 30;
+    for (const uint32_t payloads : {1, 2, 3}) {
+        camera.stream.payload = camera.stream.Size() / payloads;
+        for (const Mode mode : {Drop, Deliver, FillUp, Continuous}) {
+            ASSERT_NO_FATAL_FAILURE(Watch(mode));
+            Send("1 2 3 4");
+            EXPECT_EQ(ReceiveUpTo("3"), (Images{"1", "2", "3"})) << payloads << " in mode " << mode;
+        }
+    }
+}
+
+TEST_F(WatchedCamera, OpensWhileItsHostChangesTheSize)
+{
+    ASSERT_TRUE(camera.Add(Drop));
+    ASSERT_TRUE(camera.Open());
+    std::atomic<bool> ends = false;
+    std::thread host([&] {
+        while (!ends) {
+            camera.stream.width ^= 64 ^ 128;
+            camera.SendImage();
+            std::this_thread::sleep_for(std::chrono::microseconds(300));
+        }
+    });
+    for (int i = 0; i < 10; ++i) {
+        EXPECT_EQ(vy_ExitCamera(camera.handle), 0);
+        camera.handle = VY_BY_DEVICE | OtherCamera::Listed().device_id;
+        EXPECT_EQ(vy_InitCamera(&camera.handle, 0), 0);
+    }
+    ends = true;
+    host.join();
+}
+
 TEST_F(WatchedCamera, FollowsWhenTheCameraCutsItsImagesAnotherWay)
 {
     ASSERT_NO_FATAL_FAILURE(Watch(Drop));

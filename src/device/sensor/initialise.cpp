@@ -366,8 +366,10 @@ void CSensorBase::ConfigureCapture(Kept& kept, bool keep)
     Check(camera->GetExtraRows(&extraRows));
     const uint32_t lutEntries = Value(&CCamera::GetLutEntries, 1024);
     Check(link.InitSensorGeometry(info, linePadding, extraRows, keep, lutEntries));
-    if (link.board.IsMulticast() && !keep)
+    if (link.board.IsMulticast() && !keep) {
         ChooseColorModeOfStream(link, link.colorMode);
+        kept.sensor = {0, 0, info.width - 1, info.height - 1}; // its own host may have changed the image
+    }
     geometry.maxWidth = info.width;
     geometry.maxHeight = info.height;
     if (!keep) {

@@ -64,6 +64,7 @@ int CPassiveMulticastSensor::GetSensorInfo(SensorInfoRecord* info)
     const bool known = Image().width > 0;
     info->width = known ? m_image.width : real.width;
     info->height = known ? m_image.height : real.height;
+    m_told = {0, 0, info->width - 1, info->height - 1};
     info->colour = real.colour;
     if (known && real.colour != VY_SENSOR_MONO)
         info->colour = IsGrey(m_image.pixelType) ? VY_SENSOR_MONO : VY_SENSOR_BAYER;
@@ -72,8 +73,7 @@ int CPassiveMulticastSensor::GetSensorInfo(SensorInfoRecord* info)
 
 int CPassiveMulticastSensor::SetAoi(const Rect& area, bool)
 {
-    const ImageInfo& image = Image();
-    return area == Rect{0, 0, image.width - 1, image.height - 1} ? kSuccess : kFailure;
+    return area == m_told ? kSuccess : kFailure;
 }
 
 int CPassiveMulticastSensor::GetAoi(Rect* area)

@@ -36,6 +36,7 @@ private:
     const DevicePtr m_camera; // null: the driver belongs to no watched camera
     const std::unique_ptr<RealSensor> m_real;
     ImageInfo m_image{};
+    Rect m_told; // the whole image, for whoever then sets it; the camera may send another by now
 };
 
 }

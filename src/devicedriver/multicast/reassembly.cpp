@@ -79,7 +79,7 @@ void FrameAssembler::Abandon()
 {
     const std::lock_guard lock(m_mutex);
     ReleaseBuffer();
-    m_running = false;
+    m_start.reset();
 }
 
 void FrameAssembler::Process(std::span<const uint8_t> datagram)
@@ -112,8 +112,8 @@ bool FrameAssembler::AcceptLeader(const StreamPacket& leader)
         m_engine.ReportNewFormat();
         UseCut();
     }
-    const bool wasRunning = std::exchange(m_running, m_engine.IsRunning());
-    if (m_running && !wasRunning) {
+    const auto start = m_engine.IsRunning() ? std::optional(m_engine.LastStart()) : std::nullopt;
+    if (std::exchange(m_start, start) != start) {
         ReleaseBuffer();
         m_continuous.reset();
     }
@@ -149,7 +149,7 @@ void FrameAssembler::UseCut()
 // Sizes come from the network: they count when the buffers of the device layer are laid out for them.
 void FrameAssembler::Assemble(const StreamPacket& packet)
 {
-    if (!m_running || !m_formatFits || !m_cut || !m_cut->HasPlaceFor(packet))
+    if (m_start != m_engine.LastStart() || !m_formatFits || !m_cut || !m_cut->HasPlaceFor(packet))
         return;
     if (m_engine.GetIncompleteFrames() == IncompleteFrames::Continuous)
         AddToContinuous(packet);
@@ -261,13 +261,16 @@ void FrameAssembler::AddToContinuous(const StreamPacket& packet)
     }
 }
 
-// The image goes out when the next one begins, if most of it has been renewed.
+// The image goes out when the next one begins, if most of it has been renewed. One of few packets has no
+// thirds.
 bool FrameAssembler::ContinuousImageIsDue(uint32_t nextId) const
 {
     const ContinuousImage& image = *m_continuous;
     const uint32_t last = m_cut->trailerId;
-    return image.payloads > (last + 1) / 2 && image.lastPayload > 2 * last / 3 && nextId < last / 3 &&
-           image.parts.Info() && image.parts.HasAllPayloads();
+    const bool isRenewed =
+        last < 4 ? image.payloads > 0 && nextId == 0
+                 : image.payloads > (last + 1) / 2 && image.lastPayload > 2 * last / 3 && nextId < last / 3;
+    return isRenewed && image.parts.Info() && image.parts.HasAllPayloads();
 }
 
 // ---- the thread

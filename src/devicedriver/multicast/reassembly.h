@@ -102,7 +102,8 @@ private:
     // As of the last leader
     ImageKey m_leaderKey;
     ImageInfo m_leader{};
-    bool m_running = false, m_formatFits = false;
+    std::optional<uint32_t> m_start; // of the capture, for which all is collected; empty: it was stopped
+    bool m_formatFits = false;
 
     uint32_t m_payloadSize = 0;
     std::optional<Cut> m_cut;

@@ -261,6 +261,12 @@ bool VirtualCaptureEngine::IsRunning() const
     return m_state == CaptureCode::Run || m_state == CaptureCode::Release;
 }
 
+uint32_t VirtualCaptureEngine::LastStart() const
+{
+    const Lock lock(m_lock);
+    return m_imageSequence;
+}
+
 uint32_t VirtualCaptureEngine::BufferCount() const
 {
     const Lock lock(m_lock);

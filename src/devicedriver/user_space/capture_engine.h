@@ -51,6 +51,7 @@ public:
     void DeliverNotice(const CompletionRecord& notice);
 
     bool IsRunning() const;
+    uint32_t LastStart() const; // its number
     uint32_t BufferCount() const;
     uint32_t FreeCount() const;
     uint32_t ReadyCount() const;
