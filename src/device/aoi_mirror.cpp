@@ -114,6 +114,10 @@ int CDevice::GetRopEffect(uint32_t* flags)
 {
     if (!link.IsOpen())
         return kFailure;
+    if (const uint32_t* toCome = sensor.MirrorToCome()) {
+        *flags = *toCome;
+        return kSuccess;
+    }
     if (sensor.IsSensorMirror())
         return sensor->GetMirror(flags);
     const int result = capture.GetRopEffect(flags);
@@ -129,6 +133,8 @@ int CDevice::SetRopEffect(uint32_t effect)
         return kFailure;
     const int result = WhilePaused(*this, [&] {
         const int mirrored = Mirror(effect);
+        if (uint32_t* toCome = sensor.MirrorToCome(); toCome && mirrored == kSuccess)
+            *toCome = effect;
         // Stays; a sensor that isn't running yet may have none.
         std::ignore = link.SetColorMode(link.colorMode);
         std::ignore = UpdateHotPixelGeometry();

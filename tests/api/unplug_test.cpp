@@ -294,6 +294,38 @@ TEST_P(Unplugged, ComesBackAlthoughItDoesNotAnswerAtFirst)
     camera->Answer(request::BoardInformation, nullptr);
 }
 
+// A plug may make contact for a moment only. The sensor has begun to start by then, and has defaults.
+TEST_P(Unplugged, ThatIsOutAgainBeforeItIsConnectedKeepsItsTiming)
+{
+    const auto timing = [&] {
+        double fps = 0;
+        EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &fps), 0);
+        return std::pair(Ask<double>(vy_Exposure, VY_EXPOSURE_GET), fps);
+    };
+    ASSERT_EQ(vy_SetFrameRate(handle, 11, nullptr), 0);
+    ASSERT_EQ(vy_SetExposureTime(handle, 2, nullptr), 0);
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
+    const auto before = timing();
+    WhileAway(handle, *camera, [&] {
+        std::atomic<bool> isOut = false;
+        camera->Answer(request::CaptureTiming, [&](auto) {
+            camera->Unplug();
+            isOut = true;
+            return kStatusNoSuchDevice;
+        });
+        camera->Replug();
+        ASSERT_TRUE(Eventually([&] { return isOut.load(); }));
+        uint32_t on = 1;
+        EXPECT_NE(vy_SetColorMode(handle, VY_CM_BGR8_PACKED), 0); // waits until the attempt has ended
+        EXPECT_NE(vy_SetFrameRate(handle, 9, nullptr), 0);
+        EXPECT_NE(vy_Exposure(handle, VY_EXPOSURE_SET_LONG, &on, sizeof on), 0);
+        EXPECT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+        camera->Answer(request::CaptureTiming, nullptr);
+    });
+    EXPECT_EQ(timing(), before);
+    EXPECT_EQ(vy_SetRopEffect(handle, VY_GET_MIRROR, 0, 0), VY_MIRROR_LEFT_RIGHT | VY_MIRROR_UP_DOWN);
+}
+
 // The library pauses before it tries once more to connect a camera, which the application may open meanwhile.
 TEST_P(Unplugged, OpenedAnewWhileItWasToBeConnectedIsRemovedOnce)
 {

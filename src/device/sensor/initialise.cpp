@@ -100,7 +100,7 @@ int CSensorBase::StartWithDefaults(FitToLink fit)
 int CSensorBase::Restart(FitToLink fit)
 {
     const SensorSettings before = settings;
-    std::shared_ptr<const Kept> wanted = std::move(m_unrestored);
+    std::shared_ptr<Kept> wanted = std::move(m_unrestored);
     m_isRestoring = true;
     const int result = Guarded([&] {
         Kept kept;
@@ -108,7 +108,7 @@ int CSensorBase::Restart(FitToLink fit)
         if (wanted)
             kept = *wanted;
         else
-            wanted = std::make_shared<const Kept>(kept);
+            wanted = std::make_shared<Kept>(kept);
         kept.frameRate = kept.usualRate != 0 ? kept.usualRate : before.frameRate;
         kept.exposure = before.exposure;
         Start(kept, true, fit);
@@ -125,6 +125,11 @@ int CSensorBase::Restart(FitToLink fit)
         m_unrestored = std::move(wanted);
     }
     return result;
+}
+
+uint32_t* CSensorBase::MirrorToCome()
+{
+    return m_unrestored ? &m_unrestored->mirror : nullptr;
 }
 
 // Throws the first failure.

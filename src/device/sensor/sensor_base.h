@@ -207,6 +207,7 @@ public:
     static uint32_t FactorToVerticalBit(uint32_t factor);
     [[nodiscard]] int SetMirror(uint32_t mode);
     bool IsSensorMirror();
+    uint32_t* MirrorToCome(); // waits for the next start since one has failed; else null
     uint32_t GetSupportedRopEffects() const { return 72; }
 
     // ---- Gain, black level, gamma, HDR, pixel defects (levels.cpp) ----
@@ -557,7 +558,7 @@ private:
     std::shared_ptr<CLut> m_lut;
     std::unique_ptr<ColorTemperatureCtrl> m_colorTemperature;
     std::unique_ptr<focus::iface> m_focus;
-    std::shared_ptr<const Kept> m_unrestored; // after a start that failed
+    std::shared_ptr<Kept> m_unrestored; // after a start that failed: the sensor's object has only defaults
     struct
     {
         double wanted = 0, reached = 0; // ms

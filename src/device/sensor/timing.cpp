@@ -140,7 +140,8 @@ int CSensorBase::GetDeviceClockFrequency(uint32_t* clock)
 {
     return Guarded([&] {
         uint32_t value = 0;
-        if (!Traits().choosesClock && camera->GetDeviceClockFrequency(&value) == kSuccess)
+        const bool isKnown = m_unrestored || Traits().choosesClock;
+        if (!isKnown && camera->GetDeviceClockFrequency(&value) == kSuccess)
             settings.pixelClock = value;
         *clock = settings.pixelClock;
     });
@@ -190,6 +191,8 @@ double CSensorBase::ApplyTiming(double fps)
 
 double CSensorBase::GetFrameRate()
 {
+    if (m_unrestored)
+        return settings.frameRate;
     double fps = 0;
     return camera->GetFrameRate(CurrentTiming(), &fps) == kSuccess ? fps : 0.0;
 }
@@ -259,6 +262,8 @@ void RenewFlash(CSensorBase& sensor, const CDrvQueueMgr& link, bool fromExposure
 
 double CSensorBase::GetCurrentExposure()
 {
+    if (m_unrestored)
+        return settings.exposure;
     double ms = 0;
     return camera->GetExposure(CurrentTiming(), &ms) == kSuccess ? ms : -1.0;
 }
