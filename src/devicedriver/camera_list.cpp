@@ -114,7 +114,10 @@ void NoteArrivals(CameraList& stored, const std::list<camera_list_entry>& presen
         camera_list_entry* const known = stored.FindKey(camera);
         const bool isBack = known && known->removed && !known->returned;
         if (known && !isBack) {
-            if (known->record.status != camera.record.status || known->record.inUse != camera.record.inUse)
+            if (std::exchange(known->toldGone, false))
+                events.Add(DeviceEvent::Added, camera.record.deviceId);
+            else if (known->record.status != camera.record.status ||
+                     known->record.inUse != camera.record.inUse)
                 events.Add(DeviceEvent::Changed, camera.record.deviceId);
             continue;
         }
@@ -122,7 +125,7 @@ void NoteArrivals(CameraList& stored, const std::list<camera_list_entry>& presen
         camera_list_entry* const earlier = known ? known : FindEarlier(stored, present, camera);
         if (!earlier)
             continue;
-        if (!earlier->removed)
+        if (!std::exchange(earlier->toldGone, false))
             events.Add(DeviceEvent::Removed, earlier->record.deviceId);
         earlier->removed = earlier->returned = true;
         earlier->reattachCount = 0;
@@ -133,10 +136,11 @@ void NoteArrivals(CameraList& stored, const std::list<camera_list_entry>& presen
 void NoteDepartures(CameraList& stored, const std::list<camera_list_entry>& present, EventList& events)
 {
     for (camera_list_entry& known : stored) {
-        if (known.removed || Find(present, SameKey(known)))
+        if (Find(present, SameKey(known)))
             continue;
         known.removed = true;
-        events.Add(DeviceEvent::Removed, known.record.deviceId);
+        if (!std::exchange(known.toldGone, true))
+            events.Add(DeviceEvent::Removed, known.record.deviceId);
     }
 }
 

@@ -19,6 +19,7 @@ struct camera_list_entry
     CDevice* ownerDevice = nullptr; // has the camera open in this process
     uint32_t ownerHandle = 0;
     bool removed = false;  // gone from the drivers' lists while open
+    bool toldGone = false; // the last event told that; it may go again before it is connected
     bool returned = false; // there again, after another plugging
     bool outOfUse = false; // the device object knows that it has gone
     bool inWork = false;   // it is being told so, or connected again

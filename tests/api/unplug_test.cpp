@@ -326,6 +326,22 @@ TEST_P(Unplugged, ThatIsOutAgainBeforeItIsConnectedKeepsItsTiming)
     EXPECT_EQ(vy_SetRopEffect(handle, VY_GET_MIRROR, 0, 0), VY_MIRROR_LEFT_RIGHT | VY_MIRROR_UP_DOWN);
 }
 
+TEST_F(CameraTest, EachPlugIsToldAlsoWhenTheCameraCannotBeConnected)
+{
+    Open(world.Plug({.sensorId = 7}));
+    RegisteredEvent gone(0, VY_EV_GONE), came(0, VY_EV_NEW), again(handle, VY_EV_CONNECTED_AGAIN);
+    camera->Answer(request::BoardInformation, [](auto) { return kStatusIoError; });
+    for (int i = 0; i < 3; ++i) {
+        camera->Unplug();
+        EXPECT_EQ(gone.Take(kLongMs), 1u) << i;
+        camera->Replug();
+        EXPECT_EQ(came.Take(kLongMs), 1u) << i;
+    }
+    camera->Answer(request::BoardInformation, nullptr);
+    EXPECT_EQ(again.Take(kLongMs), 1u);
+    EXPECT_EQ(gone.Take() + came.Take(), 0u);
+}
+
 // The library pauses before it tries once more to connect a camera, which the application may open meanwhile.
 TEST_P(Unplugged, OpenedAnewWhileItWasToBeConnectedIsRemovedOnce)
 {
