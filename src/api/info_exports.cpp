@@ -98,7 +98,7 @@ Answer QueryStatus(CDevice& device, int32_t info, const ActiveImageState& image)
         return Value(static_cast<int32_t>(device.link.GetStandbyState()));
     case VY_STATUS_STANDBY_CAPS: {
         uint32_t modes = 0;
-        return Value(device.sensor->GetSupportedCaptureModes(&modes) == kSuccess && modes != 0);
+        return Value(device.sensor.GetStandbyModes(&modes) == kSuccess);
     }
     case VY_STATUS_EXTENDED_BLOCK:
         return Value(device.functions.HasEepromBlock(ParameterBlock::ParameterExtension));
@@ -111,6 +111,8 @@ int SwitchStandby(CDevice& device, bool on)
 {
     if (on && device.link.GetStandbyState() != 0)
         return kSuccess;
+    uint32_t modes = 0;
+    Check(device.sensor.GetStandbyModes(&modes)); // else images and trigger would end for nothing
     const int code = StopLiveAndForwardSwitch(&device, on);
     // Half asleep it would give no images, and nobody would wake it up. A lost request gets another try.
     if (code != kSuccess && on && device.sensor.PrepareCapture(0) != kSuccess)

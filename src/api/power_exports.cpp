@@ -2,6 +2,7 @@
 #include "api/command.h"
 #include "api/frame.h"
 #include "device/device.h"
+#include "device/sensor/sensor_base.h"
 #include "device/standby.h"
 #include "platform/system.h"
 
@@ -19,6 +20,8 @@ int SelectPowerProfile(CDevice& device, uint32_t profile)
     uint32_t running = 0, live = 0;
     if (device.link.IsCapturing(&running) && running)
         device.link.IsLiveEndless(&live);
+    uint32_t modes = 0;
+    Check(device.sensor.GetStandbyModes(&modes));
 
     int code = StopLiveAndForwardSwitch(&device, 1);
     if (code == kSuccess) {

@@ -293,4 +293,27 @@ TEST_F(CameraTest, TriggerThatTheCameraRefusesStaysOff)
     EXPECT_EQ(vy_CaptureVideo(handle, 3000), 0);
 }
 
+// Such a sensor refuses it.
+TEST_F(CameraTest, StandbyThatASensorLacksLeavesImagesAndTriggerOn)
+{
+    constexpr int32_t kTrigger = VY_TRIGGER_SOFTWARE | VY_TRIGGER_ALLOW_LIVE;
+    constexpr std::pair<const char*, int32_t> kCameras[]{
+        {"mt9v403-mono", kTrigger}, {"national9628-mono", kTrigger}, {"fcbma130-color", VY_TRIGGER_OFF}};
+    for (const auto& [name, trigger] : kCameras) {
+        SCOPED_TRACE(name);
+        sim::World own;
+        own.PlugAll(name);
+        Open(own[0]);
+        const Memory memory = Allocate(32);
+        ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+        ASSERT_EQ(vy_SetExternalTrigger(handle, trigger), 0);
+        ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+        EXPECT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY_CAPS, VY_GET_STATUS), 0);
+        EXPECT_EQ(vy_CameraStatus(handle, VY_STATUS_STANDBY, 1), VY_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(vy_CaptureVideo(handle, VY_GET_LIVE), 1);
+        EXPECT_EQ(vy_SetExternalTrigger(handle, VY_GET_TRIGGER), trigger);
+        EXPECT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+    }
+}
+
 }

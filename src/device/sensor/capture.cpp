@@ -29,13 +29,17 @@ bool HasImageClock(const CDrvQueueMgr& link)
 
 // ---- Standby
 
+int CSensorBase::GetStandbyModes(uint32_t* modes)
+{
+    const int code = camera->GetSupportedCaptureModes(modes);
+    return code == kSuccess && *modes == 0 ? int{kNotSupportedByCamera} : code;
+}
+
 int CSensorBase::PrepareCapture(uint32_t standby)
 {
     uint32_t modes = 0;
-    if (int code = camera->GetSupportedCaptureModes(&modes); code != kSuccess)
+    if (int code = GetStandbyModes(&modes); code != kSuccess)
         return code;
-    if (modes == 0)
-        return kNotSupportedByCamera;
 
     const bool sleepsAlone = Traits().sleepsAlone || Traits().powersBoard;
     if (camera->HasDiscretePixelClocks() || sleepsAlone) {

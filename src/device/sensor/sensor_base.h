@@ -275,6 +275,7 @@ public:
     [[nodiscard]] int WriteTimingRegister(int32_t value, uint32_t address, int32_t extra);
 
     // ---- Capture, trigger, flash, inputs and outputs (capture.cpp) ----
+    int GetStandbyModes(uint32_t* modes);               // a refusal: the sensor has no standby
     [[nodiscard]] int PrepareCapture(uint32_t standby); // 1 puts the sensor to sleep, 0 wakes it
     [[nodiscard]] int BeginStandby();
     [[nodiscard]] int EndStandby();
