@@ -153,8 +153,10 @@ int32_t Configure(uint32_t deviceId, uint32_t group, bool enabled)
     const uint8_t anyMac[6]{};
     uint8_t record[8]{0, 0, 0, 0, 1, enabled};
     std::memcpy(record, &group, sizeof group);
-    return NtStatusToErrorCode(devicedriver::ConfigureIp(static_cast<int32_t>(deviceId), anyMac,
-                                                         VY_IP_CONFIG_SET_MULTICAST, record));
+    const NtStatus status =
+        devicedriver::ConfigureIp(static_cast<int32_t>(deviceId), anyMac, VY_IP_CONFIG_SET_MULTICAST, record);
+    FollowGroups(); // the camera may be open
+    return NtStatusToErrorCode(status);
 }
 
 // An open camera is told by a message. This host is in the group for as long as images go there.
@@ -343,15 +345,25 @@ int32_t MulticastCommand(uint32_t id, uint32_t command, void* parameter, uint32_
     return code;
 }
 
-void JoinGroupOfCamera(uint32_t handle)
+void FollowGroupOfCamera(uint32_t handle)
 {
-    HostGroups::Instance().Leave(handle); // an earlier camera may have closed itself
     bool canStreamToGroup = false;
     VY_DEVICE_INFO info{};
     const uint32_t deviceId = DeviceIdOf(handle, canStreamToGroup);
-    if (canStreamToGroup && ReadInfo(deviceId, info) == kSuccess && info.flags & kMulticastEnabled &&
-        info.group != 0)
+    if (canStreamToGroup && ReadInfo(deviceId, info) != kSuccess)
+        return;
+    if (canStreamToGroup && info.flags & kMulticastEnabled && info.group != 0)
         HostGroups::Instance().Join(handle, info.group, info.adapter_ip);
+    else
+        HostGroups::Instance().Leave(handle); // an earlier camera may have closed itself
+}
+
+void FollowGroups()
+{
+    for (uint32_t handle = 1; handle <= CLibrary::kMaxHandle; ++handle) {
+        if (GetLibrary().CheckCameraHandle(handle) == kSuccess)
+            FollowGroupOfCamera(handle);
+    }
 }
 
 void LeaveGroupOfCamera(uint32_t handle)

@@ -217,8 +217,10 @@ int32_t vy_IpConfig(int32_t id, VY_MAC mac, uint32_t command, void* parameter, u
         }
         if (usb && command & networkOnly)
             return VY_ERROR_NOT_SUPPORTED;
-        return NtStatusToApiCode(
-            ConfigureIp(id, mac.bytes, command, {static_cast<uint8_t*>(parameter), size}));
+        const NtStatus status = ConfigureIp(id, mac.bytes, command, {static_cast<uint8_t*>(parameter), size});
+        if (command == VY_IP_CONFIG_SET_MULTICAST)
+            multicast::FollowGroups();
+        return NtStatusToApiCode(status);
     });
 }
 

@@ -156,10 +156,10 @@ int32_t Open(uint32_t* handleWord, uint32_t window, bool startSensor)
         SetUp(*device, handle, window, startSensor);
     });
     if (code != kSuccess) {
-        library.ExitBoard(handle, false, false);
+        Guarded([&] { library.ExitBoard(handle, false, false); });
         Guarded([&] { library.ApplyCpuIdleStatePolicy(false); });
     } else {
-        Guarded([&] { multicast::JoinGroupOfCamera(handle); });
+        Guarded([&] { multicast::FollowGroupOfCamera(handle); });
     }
     return ReportResult(kName, code);
 }
@@ -197,11 +197,12 @@ int32_t vy_ExitBoard(uint32_t camera)
     CLibrary& library = GetLibrary();
     if (library.CheckCameraHandle(camera) != kSuccess)
         return RefuseHandle("vy_ExitBoard");
-    Guarded([&] { multicast::LeaveGroupOfCamera(camera); });
     const int32_t code = Guarded([&] {
         library.ExitBoard(camera, false, false);
         library.ApplyCpuIdleStatePolicy(false);
     });
+    if (library.CheckCameraHandle(camera) != kSuccess) // else it couldn't be closed, and still sends images
+        Guarded([&] { multicast::LeaveGroupOfCamera(camera); });
     return ReportResult("vy_ExitBoard", code);
 }
 

@@ -144,6 +144,45 @@ TEST_F(NetworkTest, ThisMachineIsInTheGroupWhileTheCameraStreamsToIt)
     EXPECT_FALSE(IsInGroup(group)) << "another camera has the handle";
 }
 
+TEST_F(NetworkTest, GroupIsFollowedWhileTheCameraIsOpen)
+{
+    constexpr uint32_t first = 239 | 87 << 8 | 6 << 16 | 1 << 24, second = 239 | 87 << 8 | 6 << 16 | 2 << 24;
+    Open(world.PlugGigE());
+    const uint32_t id = camera->DeviceId() | kByDevice;
+    Multicast(id, VY_MULTICAST_SET_GROUP, first);
+    Multicast(id, VY_MULTICAST_SET, 1);
+    EXPECT_TRUE(IsInGroup(first));
+    uint8_t record[8]{0, 0, 0, 0, 1, 1};
+    std::memcpy(record, &second, sizeof second);
+    EXPECT_EQ(vy_IpConfig(int32_t(camera->DeviceId()), {}, VY_IP_CONFIG_SET_MULTICAST, record, sizeof record),
+              0);
+    EXPECT_FALSE(IsInGroup(first));
+    EXPECT_TRUE(IsInGroup(second));
+
+    // A function that it calls can't close it.
+    Multicast(handle, VY_MULTICAST_SET, 1);
+    struct Closing
+    {
+        uint32_t camera;
+        std::atomic<int32_t> result = 0;
+    } closing{handle};
+    VY_CALLBACK callback{.kind = 1,
+                         .function = [](void* context, const void*, void*) -> uint32_t {
+                             auto& [camera, result] = *static_cast<Closing*>(context);
+                             result = vy_ExitCamera(camera);
+                             return 0;
+                         },
+                         .context = &closing,
+                         .id = 0};
+    PrepareSmallImages();
+    ASSERT_EQ(vy_Callback(handle, VY_CALLBACK_ADD, &callback, sizeof callback), 0);
+    ASSERT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_EQ(closing.result, VY_ERROR_ACCESS);
+    EXPECT_TRUE(IsInGroup(second));
+    Multicast(id, VY_MULTICAST_SET, 0);
+    EXPECT_FALSE(IsInGroup(second));
+}
+
 TEST_F(NetworkTest, TheReceiverStartsWhenItIsAllowed)
 {
     Multicast(0, VY_MULTICAST_START);
