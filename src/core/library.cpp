@@ -87,6 +87,7 @@ void CLibrary::CloseAtEnd(uint32_t handle)
             return;
         platform::SleepMs(1);
     }
+    camera_list::ForgetDevice(m_devices[handle].get()); // the application's exit handlers may open it again
     SetDevice(handle, nullptr);
     --slot.busy;
     slot.mutex.unlock();

@@ -1,5 +1,7 @@
 // Opening and closing cameras, and what the logs tell of it.
+#include "devicedriver/requests.h"
 #include "drivers/sim/sim.h"
+#include "oslib/nt_status.h"
 #include "tests/capture_started.h"
 #include "tests/eventually.h"
 #include "tests/settings_folder.h"
@@ -231,6 +233,31 @@ void ExitWhileLive()
 TEST_F(Process, EndsWhileAnotherThreadWaitsForAnImage)
 {
     EXPECT_EXIT(ExitWhileLive(), testing::ExitedWithCode(0), "");
+}
+
+void ExitWhileACameraComesBack()
+{
+    static sim::World& world = *new sim::World;
+    sim::Camera& camera = world.Plug({.sensorId = 7});
+    // After the library's end
+    std::atexit([] { _exit(vy_InitCamera(std::make_unique<uint32_t>(0).get(), 0)); });
+    Open(0);
+    static std::atomic<bool> isAsked = false;
+    camera.Answer(request::BoardInformation, [](auto) {
+        isAsked = true;
+        return kStatusIoError;
+    });
+    camera.Unplug();
+    camera.Replug();
+    if (!Eventually([] { return isAsked.load(); }))
+        _exit(1);
+    camera.Answer(request::BoardInformation, nullptr);
+    std::exit(2);
+}
+
+TEST_F(Process, OpensACameraAtItsEndThatWasComingBack)
+{
+    EXPECT_EXIT(ExitWhileACameraComesBack(), testing::ExitedWithCode(0), "");
 }
 
 }
