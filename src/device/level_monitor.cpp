@@ -41,6 +41,7 @@ LevelMonitor::LevelMonitor(const Levels& levels, Reader read) : m_read(std::move
 {
     for (uint32_t i = 0; i < levels.size(); ++i)
         m_watches[i].level = levels[i];
+    m_watches[0].fired = true;
 }
 
 int LevelMonitor::Connect(uint32_t watch, uint32_t group, std::function<void()> handler)
@@ -77,9 +78,6 @@ uint32_t LevelMonitor::GetState() const
 void LevelMonitor::Start()
 {
     Stop();
-    m_watches[0].fired = true;
-    m_watches[1].fired = false;
-    m_watches[2].fired = false;
     auto timer = std::make_unique<oslib::PeriodicTimer>(kPeriodMs, [this] { Poll(); });
     std::lock_guard lock(m_mutex);
     m_timer.swap(timer);

@@ -185,6 +185,16 @@ TEST(LevelMonitor, TellsEachCrossingOnce)
         EXPECT_EQ(fired, row.fired) << row.value;
         EXPECT_EQ(monitor.GetState(), row.state) << row.value;
     }
+
+    // As with a camera whose cable is out for a while.
+    fired.clear();
+    for (const double now : {80, 81, 20, 21}) {
+        monitor.Stop();
+        value = now;
+        monitor.Start();
+        monitor.Poll();
+    }
+    EXPECT_EQ(fired, "31");
 }
 
 }
