@@ -2,9 +2,8 @@
 
 #include "devicedriver/lost_requests.h"
 
-#include <algorithm>
-#include <new>
-#include <span>
+#include <cstdlib>
+#include <cstring>
 #include <utility>
 
 namespace devicedriver {
@@ -89,17 +88,16 @@ NtStatus KernelPort::IoControl(uint32_t code, void* buffer, uint32_t size, uint3
     if (!port)
         return kStatusNoResource;
     // Drivers write their answers over the question, also those that fail. Without memory it is asked once.
-    const std::span bytes(static_cast<uint8_t*>(buffer), size);
-    std::unique_ptr<uint8_t[]> question;
-    if (m_answers && MayComeTwice(code, bytes))
-        question.reset(new (std::nothrow) uint8_t[size]);
+    const bool mayRepeat = m_answers && MayComeTwice(code, {static_cast<const uint8_t*>(buffer), size});
+    const std::unique_ptr<void, decltype(&std::free)> question(mayRepeat ? std::malloc(size) : nullptr,
+                                                               std::free);
     if (question)
-        std::ranges::copy(bytes, question.get());
+        std::memcpy(question.get(), buffer, size);
 
     uint32_t answered = 0;
     NtStatus status = port->Control(code, buffer, size, &answered);
     if (status == kStatusIoError && question) {
-        std::copy_n(question.get(), size, bytes.begin());
+        std::memcpy(buffer, question.get(), size);
         status = port->Control(code, buffer, size, &answered);
     }
     m_answers = status != kStatusIoError;

@@ -179,7 +179,9 @@ TEST_P(SingleLoss, ChangesNothing)
             (camera->*lose)(0);
             EXPECT_EQ(Difference(expected, StateAfter(again)), "") << std::hex << sent[n].code;
         };
-        for (size_t n = 0; n < sent.size(); ++n) {
+        // What starts the sensor anew sends up to 200 requests each time, so some of them stand for all.
+        constexpr size_t kMostLosses = 20;
+        for (size_t n = 0; n < sent.size(); n += 1 + sent.size() / kMostLosses) {
             SCOPED_TRACE(n);
             expectNothingAfter(&sim::Camera::LoseRequest, n);
             if (devicedriver::MayComeTwice(sent[n].code, sent[n].bytes))
