@@ -566,10 +566,9 @@ void CaptureControl::Dispatch(const CaptureEventEntry& event)
     } else if (is(4, 3)) { // it has taken over its configuration
         m_link.turns.ReturnSlots();
         OnConfigApplied();
-    } else if (is(4, 4)) { // the camera's link has changed
-        if (m_link.Host().RefreshBoardInfo() != kSuccess)
-            std::ignore = m_link.Host().RefreshBoardInfo(); // else it stays known as it was
-    } else if (is(2, 1)) {                                  // the driver wants the capture started anew
+    } else if (is(4, 4)) {                              // the camera's link has changed
+        std::ignore = m_link.Host().RefreshBoardInfo(); // else it stays known as it was
+    } else if (is(2, 1)) {                              // the driver wants the capture started anew
         RestartAsAsked();
     }
     for (const auto& board : kBoardEvents) {

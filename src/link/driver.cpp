@@ -75,10 +75,8 @@ int CDriver::OpenById(uint32_t deviceId)
 void CDriver::CloseDevice()
 {
     if (IsOpen()) {
-        uint32_t released = 0;
-        const auto release = [&] { return DeviceIoRequest(request::PixelClock, &released, sizeof released); };
-        if (release() != kSuccess)
-            std::ignore = release(); // else the driver counts it to the load of the bus
+        uint32_t released = 0; // else the driver counts it to the load of the bus
+        std::ignore = DeviceIoRequest(request::PixelClock, &released, sizeof released);
         m_driver->Close();
     }
     Attach(nullptr);

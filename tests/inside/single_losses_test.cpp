@@ -150,10 +150,37 @@ struct SingleLoss : SimulatedCameraTest, testing::WithParamInterface<uint16_t>
         return text.str();
     }
 
+    // Of the call's answer and what it leaves, whichever request or answer gets lost.
+    void ExpectNoDifference(const std::function<void()>& begin, const std::function<int32_t()>& call)
+    {
+        begin();
+        StateAfter(call());
+        begin();
+        camera->ForgetRequests();
+        const int32_t code = call();
+        const std::vector<sim::Request> sent = camera->Requests();
+        const State expected = StateAfter(code);
+        const auto lose = [&](auto way, size_t n) {
+            begin();
+            (camera->*way)(uint32_t(n + 1));
+            const int32_t again = call();
+            (camera->*way)(0);
+            EXPECT_EQ(Difference(expected, StateAfter(again)), "") << std::hex << sent[n].code;
+        };
+        // What starts the sensor anew sends up to 200 requests each time, so some of them stand for all.
+        constexpr size_t kMostLosses = 20;
+        for (size_t n = 0; n < sent.size(); n += 1 + sent.size() / kMostLosses) {
+            SCOPED_TRACE(n);
+            lose(&sim::Camera::LoseRequest, n);
+            if (devicedriver::MayComeTwice(sent[n].code, sent[n].bytes))
+                lose(&sim::Camera::LoseAnswer, n);
+        }
+    }
+
     const SettingsFolder folder;
 };
 
-TEST_P(SingleLoss, ChangesNothing)
+TEST_P(SingleLoss, ChangesNoSetting)
 {
     ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = GetParam()}));
     UseSmallArea();
@@ -163,32 +190,24 @@ TEST_P(SingleLoss, ChangesNothing)
             setting.set(handle, false);
             vy_SetExposureTime(handle, 10, nullptr); // which clocks and rates may have cut
         };
-        const auto set = [&] {
-            begin();
-            camera->ForgetRequests();
-            return setting.set(handle, true);
-        };
-        StateAfter(set());
-        const int32_t code = set();
-        const std::vector<sim::Request> sent = camera->Requests();
-        const State expected = StateAfter(code);
-        const auto expectNothingAfter = [&](auto lose, size_t n) {
-            begin();
-            (camera->*lose)(uint32_t(n + 1));
-            const int32_t again = setting.set(handle, true);
-            (camera->*lose)(0);
-            EXPECT_EQ(Difference(expected, StateAfter(again)), "") << std::hex << sent[n].code;
-        };
-        // What starts the sensor anew sends up to 200 requests each time, so some of them stand for all.
-        constexpr size_t kMostLosses = 20;
-        for (size_t n = 0; n < sent.size(); n += 1 + sent.size() / kMostLosses) {
-            SCOPED_TRACE(n);
-            expectNothingAfter(&sim::Camera::LoseRequest, n);
-            if (devicedriver::MayComeTwice(sent[n].code, sent[n].bytes))
-                expectNothingAfter(&sim::Camera::LoseAnswer, n);
-        }
+        ExpectNoDifference(begin, [&] { return setting.set(handle, true); });
         setting.set(handle, false);
     }
+}
+
+TEST_P(SingleLoss, ChangesNoOpening)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenSensor({.sensorId = GetParam()}));
+    const auto plugIn = [&] {
+        Close();
+        camera->Replug(); // so that no register is right from the last time
+    };
+    const auto open = [&] {
+        const int32_t code = vy_InitCamera(&handle, 0);
+        UseSmallArea();
+        return code;
+    };
+    ExpectNoDifference(plugIn, open);
 }
 
 constexpr uint16_t kOneOfEachFamily[]{
