@@ -1,8 +1,10 @@
 #include "device/level_monitor.h"
+#include "devicedriver/user_space/frame_clock.h"
 #include "oslib/event.h"
 #include "oslib/periodic_timer.h"
 #include "oslib/stopwatch.h"
 #include "oslib/timer_thread.h"
+#include "platform/system.h"
 
 #include <gtest/gtest.h>
 
@@ -195,6 +197,30 @@ TEST(LevelMonitor, TellsEachCrossingOnce)
         monitor.Poll();
     }
     EXPECT_EQ(fired, "31");
+}
+
+// As after a moment in which a busy computer had no time for them.
+TEST(FrameClock, GivesImagesThatWaitedTheirOwnDates)
+{
+    constexpr uint64_t kMs = 10'000, kPeriod = 40 * kMs;
+    const auto now = [start = platform::LocalFileTime() - 3'600'000 * kMs] { // by the camera's clock
+        return platform::LocalFileTime() - start;
+    };
+    for (const bool isFirst : {false, true}) {
+        for (const uint64_t waited : {50, 200}) {
+            SCOPED_TRACE(testing::Message() << (isFirst ? "the first " : "") << waited << " ms");
+            devicedriver::FrameClock clock;
+            for (int n = 0; n < 5 && !isFirst; ++n) // the test may have to wait, too
+                clock.Beginning(now());
+            uint64_t last = 0;
+            for (uint64_t stamp = now() - waited * kMs; stamp <= now(); stamp += kPeriod) {
+                const uint64_t date = stamp + clock.Beginning(stamp);
+                EXPECT_GE(date, last + (isFirst ? 0 : kPeriod / 4));
+                EXPECT_LE(date, platform::LocalFileTime());
+                last = date;
+            }
+        }
+    }
 }
 
 }

@@ -2,8 +2,6 @@
 
 #include "platform/system.h"
 
-#include <cstdlib>
-
 namespace devicedriver {
 
 uint64_t FrameClock::Now() const
@@ -11,16 +9,18 @@ uint64_t FrameClock::Now() const
     return platform::LocalFileTime() - m_beginning;
 }
 
-// Images come a little late, each by another time, and no two clocks run alike. So small differences are
-// followed, by less than lies between two images. Larger ones mean that the camera has started anew or that
-// somebody has set the computer's clock.
+// Images come late, each by another time, but never early: what seems early shows how late the others were.
+// No date is later than the present then, so none steps back. Lateness is followed a little, as no two
+// clocks run alike. More of it means that the camera has started anew or that somebody has set the
+// computer's clock.
 uint64_t FrameClock::Beginning(uint64_t timeStamp)
 {
-    constexpr int64_t tolerance = 1'000'000; // 100 ms
-    constexpr int64_t images = 256;          // that share a difference: fast ones never step back
+    constexpr int64_t kLatest = 5'000'000; // half a second
+    constexpr int64_t kImages = 256;       // that share what is followed
     const uint64_t beginning = platform::LocalFileTime() - timeStamp;
     const auto difference = static_cast<int64_t>(beginning - m_beginning);
-    m_beginning += std::abs(difference) > tolerance ? difference : difference / images;
+    const bool isCertain = difference < 0 || difference > kLatest;
+    m_beginning += isCertain ? difference : difference / kImages;
     return m_beginning;
 }
 
