@@ -122,7 +122,7 @@ TEST_F(SequencerSets, HoldTheirExposuresAndPlacesUnderOtherSettings)
     }
 }
 
-TEST_F(SequencerSets, HaveTheirLongExposuresAgainAfterAFasterClock)
+TEST_F(SequencerSets, HaveTheirLongExposuresAgainAfterFasterImages)
 {
     constexpr double kLong = 300;
     ASSERT_NO_FATAL_FAILURE(OpenTriggered(550));
@@ -133,20 +133,43 @@ TEST_F(SequencerSets, HaveTheirLongExposuresAgainAfterAFasterClock)
     };
     slowDown();
     Sequence({VY_SEQUENCED_EXPOSURE}, 2, [&](int) { ASSERT_EQ(Expose(kLong), 0); });
-    ASSERT_EQ(SwitchOn(0), 0);
-    ASSERT_EQ(SetClock(clocks.back()), 0);
-    SetRate(20);
-    ASSERT_EQ(SwitchOn(), 0);
-    Take(sim::Tiles);
-    EXPECT_LT(camera->Programmed()->exposureMs, 51);
-    EXPECT_NEAR(Value<double>(VY_SEQUENCED_EXPOSURE, 1), camera->Programmed()->exposureMs, 1)
-        << "as it is now";
-    ASSERT_EQ(SwitchOn(0), 0);
-    slowDown();
-    ASSERT_EQ(SwitchOn(), 0);
-    Take(sim::Tiles);
-    EXPECT_NEAR(camera->Programmed()->exposureMs, kLong, 1);
-    EXPECT_NEAR(Value<double>(VY_SEQUENCED_EXPOSURE, 1), kLong, 1);
+    const std::function<int32_t()> changes[]{
+        [&] { return SetClock(clocks.back()); },
+        [&] { return vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0); }, // stays when the rate comes back
+    };
+    for (const auto& change : changes) {
+        SCOPED_TRACE(&change - changes);
+        ASSERT_EQ(SwitchOn(0), 0);
+        ASSERT_EQ(change(), 0);
+        SetRate(20);
+        ASSERT_EQ(SwitchOn(), 0);
+        Take(sim::Tiles);
+        EXPECT_LT(camera->Programmed()->exposureMs, 51);
+        EXPECT_NEAR(Value<double>(VY_SEQUENCED_EXPOSURE, 1), camera->Programmed()->exposureMs, 1)
+            << "as it is now";
+        ASSERT_EQ(SwitchOn(0), 0);
+        slowDown();
+        ASSERT_EQ(SwitchOn(), 0);
+        Take(sim::Tiles);
+        EXPECT_NEAR(camera->Programmed()->exposureMs, kLong, 1);
+        EXPECT_NEAR(Value<double>(VY_SEQUENCED_EXPOSURE, 1), kLong, 1);
+    }
+}
+
+TEST_F(SequencerSets, FollowTheGainBoost)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenTriggered(550));
+    ASSERT_NO_FATAL_FAILURE(Sequence({VY_SEQUENCED_GAIN}, 1, [&](int) { ASSERT_EQ(SetGain(30), 0); }));
+    for (const uint32_t boost : {1, 0}) {
+        ASSERT_EQ(SwitchOn(0), 0);
+        ASSERT_EQ(vy_SetGainBoost(handle, boost), 0);
+        const double expected = Brightness();
+        ASSERT_EQ(SetGain(0), 0);
+        ASSERT_EQ(SwitchOn(), 0);
+        EXPECT_NEAR(Brightness(), expected, 1) << boost;
+        ASSERT_EQ(SwitchOn(0), 0);
+        ASSERT_EQ(SetGain(30), 0);
+    }
 }
 
 TEST_F(SequencerSets, CanBeSentAgainWhicheverRequestFails)

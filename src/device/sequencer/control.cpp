@@ -474,7 +474,16 @@ void SequencerControl::RecordSet()
 bool SequencerControl::AreSetsOutdated()
 {
     const Readout now = CurrentReadout();
-    return std::ranges::any_of(m_sets, [&](const Set& set) { return set.valid && set.sentFor != now; });
+    // Of a long exposure more may be possible with the present frame rate.
+    const auto isCut = [&](const Set& set) {
+        const auto reached = set.reached.find(Exposure);
+        if (reached == set.reached.end())
+            return false;
+        const FeatureValue possible = NearestPossible(Exposure, set.stored.at(Exposure));
+        return std::get<double>(possible) > std::get<double>(reached->second) + 2 * now.rowTime;
+    };
+    return std::ranges::any_of(
+        m_sets, [&](const Set& set) { return set.valid && (set.sentFor != now || isCut(set)); });
 }
 
 SequencerControl::Readout SequencerControl::CurrentReadout()
@@ -486,7 +495,8 @@ SequencerControl::Readout SequencerControl::CurrentReadout()
                 .width = sensor.geometry.sensor.width(),
                 .height = sensor.geometry.sensor.height(),
                 .binning = sensor.geometry.binning.mode,
-                .subsampling = sensor.geometry.subsampling.mode};
+                .subsampling = sensor.geometry.subsampling.mode,
+                .gainBoost = sensor.GetGainBoost()};
     sensor.GetExposureRange(&shortest, &longest, &now.rowTime); // exposures have the steps of rows
     m_device.GetRopEffect(&now.mirror);
     return now;
@@ -520,9 +530,9 @@ void SequencerControl::RepeatSettings()
 // What the application has stored stays as it is, also after a failure: the next return needs it again.
 void SequencerControl::RestoreToCamera()
 {
-    Send(kReset, 1);
     for (Set& set : m_sets)
         set.sentFor = {};
+    Send(kReset, 1);
     if (!m_running && !m_editing && m_enabledFeatures.empty() && std::ranges::none_of(m_sets, &Set::valid))
         return;
 

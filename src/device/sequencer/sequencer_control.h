@@ -72,7 +72,7 @@ private:
     struct Readout
     {
         double rowTime = 0, scaler = 0;
-        uint32_t clock = 0, width = 0, height = 0, binning = 0, subsampling = 0, mirror = 0;
+        uint32_t clock = 0, width = 0, height = 0, binning = 0, subsampling = 0, gainBoost = 0, mirror = 0;
         bool operator==(const Readout&) const = default;
     };
 
