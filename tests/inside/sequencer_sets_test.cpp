@@ -125,6 +125,8 @@ TEST_F(SequencerSets, HoldTheirExposuresAndPlacesUnderOtherSettings)
 TEST_F(SequencerSets, HaveTheirLongExposuresAgainAfterFasterImages)
 {
     constexpr double kLong = 300;
+    const SettingsFolder folder;
+    std::wstring file = (folder.Path() / "sets.xml").wstring();
     ASSERT_NO_FATAL_FAILURE(OpenTriggered(550));
     const Words clocks = Clocks();
     const auto slowDown = [&] {
@@ -134,6 +136,13 @@ TEST_F(SequencerSets, HaveTheirLongExposuresAgainAfterFasterImages)
     slowDown();
     Sequence({VY_SEQUENCED_EXPOSURE}, 2, [&](int) { ASSERT_EQ(Expose(kLong), 0); });
     const std::function<int32_t()> changes[]{
+        [&] {
+            SetRate(20);
+            EXPECT_EQ(Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 1u), 0);
+            EXPECT_EQ(vy_Sequencer(handle, VY_SEQUENCER_SAVE, file.data(), 0), 0);
+            EXPECT_EQ(vy_Sequencer(handle, VY_SEQUENCER_LOAD, file.data(), 0), 0);
+            return Tell(vy_Sequencer, VY_SEQUENCER_SET_EDIT, 0u);
+        },
         [&] { return SetClock(clocks.back()); },
         [&] { return vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0); }, // stays when the rate comes back
     };

@@ -5,6 +5,7 @@
 #include "oslib/xml_file.h"
 #include "platform/system.h"
 
+#include <algorithm>
 #include <cstring>
 #include <locale>
 #include <optional>
@@ -223,6 +224,10 @@ void SequencerControl::Replay(const FileContent& content)
                 SetPathField(path.index, command, value);
         }
         StoreSet();
+        if (const auto exposure = set.values.find(Exposure); exposure != set.values.end()) {
+            auto& stored = std::get<double>(Current().stored.at(Exposure));
+            stored = std::max(stored, std::get<double>(exposure->second)); // less may be possible now
+        }
     }
 }
 
