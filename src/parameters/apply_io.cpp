@@ -353,6 +353,10 @@ void ParameterApplier::SetAreaSequence()
     Insist([&] {
         return Guarded([&] { Check(m_device.SetAoiSequence(Get(&Record::SequenceAoiCount).value_or(0))); });
     });
+    // Areas without an entry follow the main one only from now on.
+    With(&Record::MasterGain, [&](uint32_t gain) {
+        Insist([&] { return m_sensor.SetHardwareGain(gain, VY_KEEP, VY_KEEP, VY_KEEP); });
+    });
     for (uint32_t i = 0; i < std::size(m_record.SequenceAoi); ++i) {
         const SequenceAoiEntry& entry = m_record.SequenceAoi[i];
         VY_SEQUENCE_AOI area{};

@@ -117,8 +117,10 @@ int CollectAreaSequence(CSensorBase& sensor, Record& r)
     for (uint32_t i = 0; i < std::size(r.SequenceAoi); ++i) {
         VY_SEQUENCE_AOI area{};
         area.area = 1u << i;
-        if (sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE_AREA, &area, sizeof area) != kSuccess ||
-            area.in_use == 0) // it lies where the main one does
+        if (sensor.AoiSequenceCommandE2v(VY_AOI_GET_SEQUENCE_AREA, &area, sizeof area) != kSuccess)
+            continue;
+        const bool followsMainArea = area.in_use == 0 && area.own == 0 && area.cycles == 1;
+        if (followsMainArea)
             continue;
         SequenceAoiEntry& entry = r.SequenceAoi[i];
         entry.StartX = area.x;

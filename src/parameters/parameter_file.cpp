@@ -227,7 +227,7 @@ bool IsWritten(const ParameterField& field, const Abilities& abilities, const Ca
     const size_t inSequence = field.Group() - PLACE(SequenceAoi);
     if (inSequence < sizeof record.SequenceAoi &&
         record.SequenceAoi[inSequence / sizeof(SequenceAoiEntry)].ReadoutCycle == 0)
-        return false; // nobody has placed that area
+        return false; // that area follows the main one
     return std::ranges::all_of(kConditions, [&](const Condition& condition) {
         const bool concerns =
             condition.section == field.section && (condition.key.empty() || condition.key == field.key);

@@ -615,6 +615,39 @@ TEST_F(SavedSettings, PlaceOnlyAreasOfTheSequenceThatHadAPlace)
     }
 }
 
+// Areas that follow the main one have its gain, also after the next change of the clock. Others keep their
+// own exposure and gain while the sequence is off, although their place ends.
+TEST_F(SavedSettings, HoldExposureAndGainOfAreasThatNobodyHasPlaced)
+{
+    constexpr uint32_t kAll = 7;
+    constexpr std::array kExposureRows{0x1B, 0x24, 0x2D}, kGains{0x1E, 0x27, 0x30};
+    for (const uint16_t sensorId : {kEv76c560, kEv76c570}) {
+        SCOPED_TRACE(sensorId);
+        ASSERT_NO_FATAL_FAILURE(Start(sensorId));
+        UseSmallArea();
+        const auto withSlowClock = [&] {
+            const auto clocks = Ask<VY_RANGE>(vy_PixelClock, VY_PIXEL_CLOCK_RANGE);
+            EXPECT_EQ(vy_SetPixelClock(handle, int32_t(clocks.min)), 0);
+            std::vector<uint32_t> registers;
+            for (const auto& addresses : {kExposureRows, kGains})
+                for (const int address : addresses)
+                    registers.push_back(camera->Register(sim::Camera::Spi, address));
+            return registers;
+        };
+        ASSERT_EQ(Tell(vy_Exposure, VY_EXPOSURE_SET, 5.0), 0);
+        ASSERT_EQ(vy_SetHardwareGain(handle, 50, VY_KEEP, VY_KEEP, VY_KEEP), 0);
+        const VY_SEQUENCE_AOI own{.area = 2, .cycles = 2, .exposure = 1, .gain = 10, .own = 1};
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE_AREA, own), 0);
+        for (const uint32_t areas : {kAll, 0u, kAll})
+            ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_SEQUENCE, areas), 0);
+        Save();
+        const auto before = withSlowClock();
+        ASSERT_EQ(vy_ResetToDefault(handle), 0);
+        Load();
+        EXPECT_EQ(withSlowClock(), before);
+    }
+}
+
 TEST_F(SavedSettings, ThatNameNoColorModeLeaveItWhenTheyKeepTheOthers)
 {
     settings.Write("set.ini", "[Sensor]\nSensor=#\n[Ini File Settings]\nSettings replacement method=1\n"
