@@ -90,12 +90,24 @@ std::vector<uint32_t> PlacesOf(uint32_t place, const std::vector<camera::Band>& 
     return places;
 }
 
+// How far below the rows that were set to be merged a sensor begins to read.
+uint32_t MergedRowsLater(const HotPixelGeometry& g)
+{
+    if (g.parts.Height() <= 1) // nothing is merged
+        return 0;
+    if (sensor::IsAnyOf(g.sensorId, {sensor::kImx178}))
+        return 2;
+    const bool isTurned = g.mirrorY && FamilyOf(g.sensorId) == EV76C560;
+    return !isTurned ? 0 : IsColorSensorId(g.sensorId) ? 3 : 4;
+}
+
 HotpixelList JoinParts(const HotpixelList& sensor, const HotPixelGeometry& g, uint32_t readings)
 {
+    const uint32_t later = MergedRowsLater(g);
     HotpixelList joined;
     for (const HotPixel& pixel : sensor) {
         const std::vector<uint32_t> columns = PlacesOf(pixel.x, g.parts.columns, g.x, 1);
-        for (const uint32_t y : PlacesOf(pixel.y, g.parts.rows, g.y, readings)) {
+        for (const uint32_t y : PlacesOf(pixel.y - later, g.parts.rows, g.y, readings)) {
             for (const uint32_t x : columns)
                 joined.push_back({static_cast<uint16_t>(x), static_cast<uint16_t>(y)});
         }
@@ -153,6 +165,8 @@ Mirroring MirroringOf(const HotPixelGeometry& g)
         return {board.IsFamily40() ? 4 : board.IsGige() ? 6 : 0, 0, true, false};
     case EV76C560:
     case EV76C570:
+        if (!g.parts.rows.empty()) // line scan turns them where they are
+            return {color ? -8 : -7, -1, true, true};
         return color ? Mirroring{-8, -6, true, true} : Mirroring{-7, -5, true, true};
     case Cmosis:
         return {0, -1, false, true};
@@ -388,9 +402,8 @@ Mirroring DeviceMirroringOf(const HotPixelGeometry& g)
         return {6, 0, true, false};
     case EV76C560:
     case EV76C570:
-        return IsColorSensorId(id) ? Mirroring{-8, -6, true, true} : Mirroring{-7, -5, true, true};
     case Cmosis:
-        return {0, -1, false, true};
+        return MirroringOf(g);
     case SonyImx:
         if (!sensor::IsAnyOf(id, {sensor::kImx174, sensor::kImx249}))
             return MirroringSony(id, BoardKind(g.boardType));

@@ -430,6 +430,18 @@ protected:
         return {memory.address, size_t(memory.pitch) * memory.height};
     }
 
+    // Reads 40 rows again and again, with a hot pixel among them.
+    void MergeRows()
+    {
+        if (SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 1) != 0) { // some only with a trigger
+            ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
+            ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 2), 0);
+        }
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, width, 400}), 0);
+        ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 40), 0);
+        ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE_POS, (row & ~1) - 10), 0);
+    }
+
     // The correction changes white pixels, and only these.
     void ExpectOnlyHotPixelsCorrected()
     {
@@ -473,13 +485,7 @@ TEST_F(JoinedImages, LoseTheirHotPixels)
         ExpectOnlyHotPixelsCorrected();
 
         SCOPED_TRACE("line scan");
-        if (SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 1) != 0) { // some only with a trigger
-            ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_SOFTWARE), 0);
-            ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE, 2), 0);
-        }
-        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET, VY_RECT{0, 0, width, 400}), 0);
-        ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE_HEIGHT, 40), 0);
-        ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_MERGE_POS, row & ~1), 0);
+        ASSERT_NO_FATAL_FAILURE(MergeRows());
         ExpectOnlyHotPixelsCorrected();
         if (sensorId != kEv76c560) { // which has one band
             ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_SECOND_POS, secondRow & ~1), 0);
@@ -499,10 +505,28 @@ TEST_F(JoinedImages, LoseTheirHotPixelsAlsoInASingleRow)
     ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN, VY_FEATURE_LINE_SCAN), 0);
     ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN_ROW, row), 0);
     ExpectOnlyHotPixelsCorrected();
+    ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+    ExpectOnlyHotPixelsCorrected();
     ASSERT_EQ(SetFeature(VY_DEVICE_FEATURE_SET_LINE_SCAN, 0), 0);
     ExpectOnlyHotPixelsCorrected();
     ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
     e2v.Unplug();
+}
+
+// Some sensors begin below the rows that were set.
+TEST_F(JoinedImages, LoseTheirHotPixelsAlsoWhereMergedRowsBeginLater)
+{
+    constexpr uint16_t kEv76c560 = 80, kEv76c560Color = 81, kImx178 = 566;
+    for (const auto& [sensorId, turned] : {std::pair{kEv76c560, 1}, {kEv76c560Color, 1}, {kImx178, 0}}) {
+        SCOPED_TRACE(testing::Message() << "sensor " << sensorId);
+        sim::Camera& plugged = world.Plug({.sensorId = sensorId});
+        ASSERT_NO_FATAL_FAILURE(OpenWithHotPixels(plugged));
+        ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, turned, 0), 0);
+        ASSERT_NO_FATAL_FAILURE(MergeRows());
+        ExpectOnlyHotPixelsCorrected();
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        plugged.Unplug();
+    }
 }
 
 }
