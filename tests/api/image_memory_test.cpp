@@ -211,6 +211,32 @@ TEST_F(ImageMemories, HoldTheNewestImageWhateverIsSetSince)
     }
 }
 
+TEST_F(ImageMemories, MayBeFreedWhileTheCableIsOut)
+{
+    PrepareSmallImages();
+    const Memory memories[]{Allocate(8), Allocate(8), Allocate(8)};
+    for (const Memory& memory : memories)
+        ASSERT_EQ(vy_AddToSequence(handle, memory.address, memory.id), 0);
+    RegisteredEvent images(handle, VY_EV_IMAGE), removed(handle, VY_EV_REMOVED),
+        again(handle, VY_EV_CONNECTED_AGAIN);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    for (int i = 0; i < 2; ++i) {
+        camera->Trigger();
+        ASSERT_EQ(images.Take(30000), 1u);
+    }
+    camera->Unplug();
+    ASSERT_EQ(removed.Take(30000), 1u);
+    for (const Memory& memory : {memories[1], memories[2]}) // the newest image's, and the next one's
+        ASSERT_EQ(vy_FreeImageMem(handle, memory.address, memory.id), 0);
+    camera->Replug();
+    ASSERT_EQ(again.Take(30000), 1u);
+    void* last = nullptr;
+    EXPECT_EQ(vy_GetImageMem(handle, &last), 0);
+    EXPECT_EQ(last, memories[0].address);
+    EXPECT_EQ(ActiveMemory(), memories[0].address);
+}
+
 TEST_F(ImageMemories, ThatAreLockedNeedNotFitTheImage)
 {
     PrepareSmallImages();

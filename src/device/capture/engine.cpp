@@ -245,6 +245,8 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
     if (checkMemories) {
         if (int code = PrepareSequence())
             return code;
+    } else {
+        FollowSequence();
     }
 
     if (int code = PrepareStart(wait, true))
@@ -341,8 +343,9 @@ int CCaptureEngine::Resume(bool waitForFirstImage)
     link.GetCaptureSize(&width, &height, false, false);
     const auto memory = GetCameraMemory();
     if (memory && (width != m_paused.width || height != m_paused.height))
-        memory->Reset(); // images of the former size can't be fetched any more
-    FollowSequence();
+        memory->Reset();   // images of the former size can't be fetched any more
+    if (!m_paused.wasLive) // else CaptureVideo does it
+        FollowSequence();
 
     // With a second try: a request that gets lost must not end the images.
     int code =
