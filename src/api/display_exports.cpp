@@ -90,8 +90,8 @@ int SetDisplayMode(CDevice& device, uint32_t mode)
     device.link.IsLiveEndless(&endless);
     Check(device.capture.Pause(&isPaused));
     const int result = Guarded([&] { Check(SwitchDisplay(device, mode)); });
-    // Live images that don't fit the display end.
-    if (isPaused && (!endless || device.capture.PrepareSequence() == kSuccess))
+    // Live images that don't fit the new display end.
+    if (isPaused && (!endless || result != kSuccess || device.capture.PrepareSequence() == kSuccess))
         std::ignore = device.capture.Resume(false); // a start that gets lost is made up for later
     return result;
 }

@@ -980,6 +980,11 @@ TEST_F(DisplayTest, TheImageInAWindowStaysTheNewestWhenItsCameraIsSet)
         ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
         EXPECT_EQ(vy_GetImageMem(handle, &after), 0);
         EXPECT_EQ(after, before);
+        ASSERT_EQ(vy_SetImageSize(handle, kWidth, kHeight / 2), 0);
+        int32_t count = 0;
+        ASSERT_EQ(vy_GetVsyncCount(handle, &count, nullptr), 0);
+        EXPECT_EQ(count, 1) << "it has arrived all the same";
+        ASSERT_EQ(vy_SetImageSize(handle, kWidth, kHeight), 0);
         ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
         ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
         ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 0, 0), 0);

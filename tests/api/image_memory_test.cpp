@@ -184,7 +184,8 @@ TEST_F(ImageMemories, MayChangeWhileImagesCome)
 TEST_F(ImageMemories, HoldTheNewestImageWhateverIsSetSince)
 {
     PrepareSmallImages();
-    const Memory memories[]{Allocate(8), Allocate(8), Allocate(8), Allocate(8)};
+    ASSERT_EQ(vy_SetColorMode(handle, VY_CM_MONO12), 0);
+    const Memory memories[]{Allocate(16), Allocate(16), Allocate(16), Allocate(16)};
     const auto add = [&](const Memory& memory) {
         ASSERT_EQ(vy_AddToSequence(handle, memory.address, memory.id), 0);
     };
@@ -195,6 +196,7 @@ TEST_F(ImageMemories, HoldTheNewestImageWhateverIsSetSince)
         [&] { EXPECT_EQ(vy_SetImagePos(handle, 64, 64), 0); },
         [&] { add(memories[3]); },
         [&] { EXPECT_NE(vy_SetPixelClock(handle, 9999), 0); },
+        [&] { EXPECT_NE(vy_SetDisplayMode(handle, VY_DISPLAY_OPENGL), 0) << "it shows no such images"; },
     };
     RegisteredEvent images(handle, VY_EV_IMAGE);
     ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
@@ -206,7 +208,7 @@ TEST_F(ImageMemories, HoldTheNewestImageWhateverIsSetSince)
         settings[i]();
         void* last = nullptr;
         EXPECT_EQ(vy_GetImageMem(handle, &last), 0);
-        EXPECT_EQ(last, memories[i].address);
+        EXPECT_EQ(last, memories[i % 4].address);
         EXPECT_EQ(ActiveMemory(), memories[(i + 1) % 4].address) << "the next one's";
     }
 }

@@ -105,8 +105,6 @@ int CCaptureEngine::RenewSurface()
     const uint32_t mode = m_displayMode;
     if (int code = ReplaceDisplayMemory(mode, mode & kOverlayDisplay))
         return code;
-    m_checkMemories = true;
-    ResetImageState(CMemory::kDisplayMemoryId);
     RedrawDisplay();
     if (mode & kBackBufferDisplay)
         m_device.events.Signal(VY_MSG_DISPLAY);
