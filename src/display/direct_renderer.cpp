@@ -66,6 +66,8 @@ int DirectRendererBackends::Initialize(uint32_t kind, Size image, uint32_t pixel
         if (kind == Direct3d)
             m_overlay.EndDrawable();
         MakeOverlay(image);
+        // Here, as the thread announces it, and whoever answers that by a new start would never end.
+        FollowWindow(Desktop::Get()->SizeOf(window).value_or(image));
     }
     if (!Desktop::Get()->IsWindow(window)) // SetWindow can make up for it
         return kind == OpenGl ? kInvalidWindow : kFailure;

@@ -918,6 +918,16 @@ TEST_F(DisplayTest, TellsWhenImagesOfAnotherSizeHaveTakenWhatWasDrawn)
     }
 }
 
+TEST_F(DisplayTest, ARendererThatFillsItsWindowStartsAnewWithoutAWord)
+{
+    ASSERT_NO_FATAL_FAILURE(Switch(VY_DISPLAY_DIRECT3D));
+    ASSERT_EQ(Command(VY_DIRECT_RENDERER_FIT_WINDOW), 0);
+    RegisteredEvent anew(handle, VY_EV_DISPLAY);
+    ASSERT_EQ(vy_SetDisplayMode(handle, VY_DISPLAY_DIRECT3D), 0);
+    EXPECT_TRUE(Takes(Image(kStretched)));
+    EXPECT_EQ(anew.Take(), 0u);
+}
+
 TEST_F(DisplayTest, WhatIsDrawnOverAnOverlayStaysWhenItsImagesChange)
 {
     Look(sim::Flat(200, 100, 50));
