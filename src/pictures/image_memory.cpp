@@ -387,6 +387,7 @@ std::unique_ptr<CMemoryElement> CMemory::CopyImage(uint32_t memoryId) const
     constexpr uint64_t kPatienceMs = 2000;
     const std::shared_ptr<CMemoryElement> memory = GetElement(memoryId);
     Require(memory != nullptr, kInvalidMemoryId);
+    std::unique_lock busy(memory->m_busy, std::defer_lock); // ends last: a new image may wait for it
     const struct NoNewImages
     {
         explicit NoNewImages(CMemoryElement& kept) : memory(kept) { Lock(1); }
@@ -399,7 +400,6 @@ std::unique_ptr<CMemoryElement> CMemory::CopyImage(uint32_t memoryId) const
         CMemoryElement& memory;
     } noNewImages(*memory);
     const uint64_t end = platform::TickMs() + kPatienceMs;
-    std::unique_lock busy(memory->m_busy, std::defer_lock);
     while (!busy.try_lock()) {
         Require(platform::TickMs() < end, kImageLocked);
         platform::SleepMs(1);

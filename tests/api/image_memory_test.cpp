@@ -1,7 +1,10 @@
 // Image memories and the sequence, as applications see them.
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
+#include "tests/full_disk.h"
+#include "tests/settings_folder.h"
 
+#include <atomic>
 #include <chrono>
 #include <cstring>
 #include <fstream>
@@ -237,6 +240,43 @@ TEST_F(ImageMemories, MayBeFreedWhileTheCableIsOut)
     EXPECT_EQ(vy_GetImageMem(handle, &last), 0);
     EXPECT_EQ(last, memories[0].address);
     EXPECT_EQ(ActiveMemory(), memories[0].address);
+}
+
+TEST_F(ImageMemories, ThatAreBeingSavedTakeTheNextImageAfterwards)
+{
+    PrepareSmallImages();
+    width = 8000; // it takes a while to copy them
+    height = 4000;
+    const Memory memories[]{Allocate(8), Allocate(8)};
+    for (const Memory& memory : memories)
+        ASSERT_EQ(vy_AddToSequence(handle, memory.address, memory.id), 0);
+    const SettingsFolder folder;
+    const std::string file = folder.Path() / "a.raw";
+    const FullDisk disk; // else most of the time would go into writing
+    std::atomic<const Memory*> saved = &memories[1];
+    std::atomic<int> times = 0;
+    const std::jthread saves([&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            const Memory& memory = *saved;
+            vy_SaveImageMemEx(handle, file.c_str(), memory.address, memory.id, VY_FILE_RAW, 0);
+            ++times;
+        }
+    });
+    RegisteredEvent images(handle, VY_EV_IMAGE);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    for (int i = 0; i < 30; ++i) {
+        for (const int before = times; times == before;)
+            std::this_thread::yield();
+        camera->Trigger();
+        ASSERT_EQ(images.Take(30000), 1u) << i;
+        const int32_t newest = VY_SEQ_BUF_BY_ID | memories[i % 2].id;
+        saved = &memories[(i + 1) % 2];
+        while (vy_LockSeqBuf(handle, newest, nullptr) != 0) // it may be the one that is being saved
+            std::this_thread::yield();
+        if (i > 0)
+            ASSERT_EQ(vy_UnlockSeqBuf(handle, VY_SEQ_BUF_BY_ID | saved.load()->id, nullptr), 0);
+    }
 }
 
 TEST_F(ImageMemories, ThatAreLockedNeedNotFitTheImage)

@@ -344,30 +344,18 @@ bool CCaptureEngine::ChooseTarget(Arrival& image)
     return bool(image.target);
 }
 
+// Behind the given position; all around when it has to. Waits for those that are being saved.
 ImageLock CCaptureEngine::FindNextFreeMemory(uint32_t* position)
 {
-    for (uint32_t left = m_device.sequence.GetLength(); left > 0; --left) {
-        *position = NextPosition(*position);
+    const uint32_t count = m_device.sequence.GetLength();
+    for (uint32_t tried = 0; tried < count; ++tried) {
+        *position = (*position + 1) % count;
         uint32_t memoryId = 0;
         m_device.sequence.GetImageAt(*position, &memoryId);
         if (ImageLock memory = m_memory.AcquireImage(memoryId))
             return memory;
     }
     return {};
-}
-
-// The first one behind it whose memory the application hasn't locked; all around when it has to.
-uint32_t CCaptureEngine::NextPosition(uint32_t position)
-{
-    const uint32_t count = m_device.sequence.GetLength();
-    for (uint32_t step = 1; step <= count; ++step) {
-        const uint32_t next = (position + step) % count;
-        uint32_t memoryId = 0;
-        m_device.sequence.GetImageAt(next, &memoryId);
-        if (m_memory.IsFree(memoryId))
-            return next;
-    }
-    return position;
 }
 
 void CCaptureEngine::FillRequest(Arrival& image)
@@ -567,7 +555,9 @@ bool CCaptureEngine::PassOn(Arrival& image, bool isDamaged)
     if (isQueued)
         m_memory.LockImage(memoryId);
     image.target = {};
-    const uint32_t next = NextPosition(image.position), nextId = MemoryAt(next);
+    uint32_t next = image.position;
+    FindNextFreeMemory(&next);
+    const uint32_t nextId = MemoryAt(next);
     if (image.start == m_starts) { // else the next image goes to the first memory
         m_position = image.position;
 

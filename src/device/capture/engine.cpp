@@ -411,6 +411,19 @@ uint32_t CCaptureEngine::MemoryAt(uint32_t position)
     return memoryId;
 }
 
+// That the next image goes to, unless the application locks or unlocks some meanwhile. Doesn't wait: the
+// capture thread may need the memory mutex before it lets go of an image.
+uint32_t CCaptureEngine::NextMemory()
+{
+    const uint32_t count = std::max(m_device.sequence.GetLength(), 1u);
+    for (uint32_t step = 1; step <= count; ++step) {
+        const uint32_t memoryId = MemoryAt((m_position + step) % count);
+        if (m_memory.IsFree(memoryId))
+            return memoryId;
+    }
+    return MemoryAt((m_position + 1) % count);
+}
+
 int CCaptureEngine::PrepareSequence()
 {
     std::lock_guard lock(m_memoryMutex);
@@ -433,7 +446,7 @@ int CCaptureEngine::PrepareSequence()
 void CCaptureEngine::FollowSequence()
 {
     std::lock_guard memories(m_memoryMutex);
-    const uint32_t next = MemoryAt(NextPosition(m_position)), first = MemoryAt(0);
+    const uint32_t next = NextMemory(), first = MemoryAt(0);
     std::lock_guard lock(m_stateMutex);
     m_state.nextImage = next;
     if (!m_memory.GetElement(m_state.lastImage))
@@ -448,7 +461,7 @@ int CCaptureEngine::CheckMemorySize()
     if (int code = link.GetCaptureSize(&width, &height, conversion.aoiXAbsolute, conversion.aoiYAbsolute))
         return code;
     ImageMemoryDescriptor memory;
-    if (int code = m_memory.GetDescriptor(MemoryAt(NextPosition(m_position)), memory))
+    if (int code = m_memory.GetDescriptor(NextMemory(), memory))
         return code;
     uint8_t bytesPerPixel = 0;
     const bool isPlanar = link.colorMode & renderer::Planar;

@@ -180,6 +180,7 @@ private:
     [[nodiscard]] int EndPrevious();
     bool IsFinished();
     uint32_t MemoryAt(uint32_t position); // of the sequence; the library's display has but one
+    uint32_t NextMemory();
     void FollowSequence();
     [[nodiscard]] int CheckMemorySize();
     bool AwaitIdle();
@@ -193,8 +194,7 @@ private:
     void ProcessImage(const ImageSlot& slot, const ImageTrailer& trailer);
     void GiveUp(Arrival& image, std::unique_lock<std::recursive_mutex>& memories, int code);
     bool ChooseTarget(Arrival& image);
-    ImageLock FindNextFreeMemory(uint32_t* position); // from behind it
-    uint32_t NextPosition(uint32_t position);         // that the image after this one goes to
+    ImageLock FindNextFreeMemory(uint32_t* position);
     void FillRequest(Arrival& image);
     void SkipEmbeddedLines(Arrival& image);
     static void SkipSource(renderer::ConversionRequest& request, size_t bytes);
