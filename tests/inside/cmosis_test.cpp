@@ -104,6 +104,21 @@ TEST_F(CmosisCamera, ShowsImagesAtEveryClock)
         }
 }
 
+// It keeps its share of the frame.
+TEST_F(CmosisCamera, ExposesAsLongAsBeforeWhenItsClockComesBack)
+{
+    ASSERT_NO_FATAL_FAILURE(Use(kMono2000));
+    const uint32_t clock = Clocks().back();
+    ASSERT_EQ(SetClock(clock), 0);
+    ASSERT_EQ(Expose(12.3), 0);
+    const double exposure = camera->Programmed()->exposureMs;
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(SetClock(Clocks().front()), 0);
+        ASSERT_EQ(SetClock(clock), 0);
+        EXPECT_DOUBLE_EQ(camera->Programmed()->exposureMs, exposure);
+    }
+}
+
 // An old camera, and the only one whose owner asks for it.
 TEST_F(CmosisCamera, GoesBeyondItsDeepClocksOnRequest)
 {

@@ -117,7 +117,9 @@ int CSensorBase::StartWithClock(uint32_t clock)
         const double newFrame = shortestFrame();
         if (const double fps = rateShare / newFrame; ApplyTiming(fps) == 0.0)
             ApplyTiming(fps); // what the start has left may be many times slower
-        ApplyExposureAndTrigger(exposureShare * newFrame, 0);
+        double shortest = 0, longest = 0, step = 0;
+        Check(GetExposureRange(&shortest, &longest, &step));
+        ApplyExposureAndTrigger(exposureShare * newFrame + step / 2, 0); // the nearest, not the one below
         m_base.link.SetPixelClock(settings.pixelClock);
     });
 }
