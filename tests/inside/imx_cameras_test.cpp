@@ -514,6 +514,18 @@ TEST_F(ImxCamera, LineScanFillsAnImageOfAnyHeight)
     }
 }
 
+TEST_F(ImxCamera, AFrameRateThatIsKeptComesBackAfterLineScan)
+{
+    for (const uint16_t id : {k249, k178}) {
+        ASSERT_NO_FATAL_FAILURE(Use(id));
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_KEEP_RATE, 1), 0);
+        const double rate = SetRate(7);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+        EXPECT_NEAR(camera->Programmed()->periodMs, 1000 / rate, 0.1);
+    }
+}
+
 TEST_F(ImxCamera, ABandThatMovesWaitsForNoStackedImage)
 {
     constexpr uint64_t kFarLessThanAnImageMs = 6'000;

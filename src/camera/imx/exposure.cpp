@@ -161,7 +161,7 @@ int CCameraSonyImx::SetLongExposureRate(double fps)
 // Keeps the rate's place in its range, or the rate itself as far as the range allows.
 void CCameraSonyImx::UpdateFrameRate()
 {
-    if (m_keepFrameRate)
+    if (m_keepFrameRate && m_set.frameRate != 0)
         return SetFrameRateInternal(FitFrameRate(m_set.frameRate));
     const VY_RANGE_D times = GetFrameTimes();
     const double lowest = 1 / times.max;

@@ -59,6 +59,7 @@ void CCameraSonyImx::EndMerging()
         return;
     const auto [top, height] =
         WithoutMerging({area.y, area.height}, m_set.maxHeight, Ask(&CCamera::GetAoiHeightMin));
+    m_set.frameRate = 0; // was that of merged images; the one from before has kept its place
     SetArea(Area{area.x, top, area.width, height});
 }
 
