@@ -143,11 +143,14 @@ TEST_F(Return, WhileMergingLeavesTheFrameRateThatComesBackAtItsEnd)
     for (const uint16_t id : {550, 554, 556, 104, 80, 108}) // IMX, PYTHON, CMOSIS, e2v
         for (const bool unplugs : {false, true}) {
             Use(id, sim::FastBoard(0x60));
+            const VY_RECT area{0, 0, 256, 512};
+            ASSERT_EQ(SetArea(area), 0);
             const double rate = SetRate(10);
             ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 1), 0);
             if (unplugs)
                 ASSERT_NO_FATAL_FAILURE(Replug());
             ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+            ASSERT_EQ(SetArea(area), 0); // of CMOSIS cameras all is shown
             EXPECT_NEAR(SetRate(VY_GET_FRAME_RATE), rate, 0.01) << unplugs;
             EXPECT_NEAR(camera->Programmed()->periodMs, 1000 / rate, 1) << unplugs;
         }

@@ -530,6 +530,10 @@ void CSensorBase::RestoreFeatures(const Kept& kept)
 {
     const Commands features = Features(*this);
     if (kept.merge) {
+        // The rate from before has its place in the range of this area, which may be too high without
+        // merging.
+        if (!camera->RestoresRate() && ApplyAoi(kept.mergeArea, 0) == kSuccess)
+            ApplyTiming(kept.frameRate);
         RestoreMerge(kept.merge);
         Check(ApplyAoi(kept.mergeArea, 0));
         Check(SetMergedBands(kept.mergedBands));
