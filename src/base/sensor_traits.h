@@ -142,16 +142,15 @@ struct SensorTraits
     bool mergingNeedsStart = false, separatingNeedsStart = false; // of the sensor
     bool closesSeparated = false; // merging is taken back before the camera is closed
     BoardReduction boardReduction = {};
-    bool hasFixedPlace = false;       // all sizes show the middle of the sensor
-    bool hasFixedSizes = false;       // and some come from all pixels or from half of them
-    bool hasAnySize = false;          // as another host has chosen it
-    bool sequenceHoldsSize = false;   // with the place, when its sequencer moves images
-    bool ignoresPlace = false;        // of an area
-    bool readsMoreToScale = false;    // so that its images can be smaller, and take longer
-    bool binsBothWays = false;        // or not at all
-    bool binsWithArea = false;        // with the next one
-    bool mergesBeyondItself = false;  // images may be higher than the sensor, and its clock faster
-    bool mergingKeepsTrigger = false; // others have to be told of it again
+    bool hasFixedPlace = false;      // all sizes show the middle of the sensor
+    bool hasFixedSizes = false;      // and some come from all pixels or from half of them
+    bool hasAnySize = false;         // as another host has chosen it
+    bool sequenceHoldsSize = false;  // with the place, when its sequencer moves images
+    bool ignoresPlace = false;       // of an area
+    bool readsMoreToScale = false;   // so that its images can be smaller, and take longer
+    bool binsBothWays = false;       // or not at all
+    bool binsWithArea = false;       // with the next one
+    bool mergesBeyondItself = false; // images may be higher than the sensor, and its clock faster
 
     // ---- Clock and time
     bool linkNeedsStart = false; // for another clock, or for 10 bits a pixel in place of 12

@@ -398,6 +398,24 @@ TEST_P(BothE2v, ExposesAsWishedAgainAfterLowerBands)
     EXPECT_NEAR(camera->Programmed()->exposureMs, kLongerThanARowAllows, 0.1);
 }
 
+TEST_P(BothE2v, RunsFreelyAfterMergingWhenItsTriggerEndedMeanwhile)
+{
+    const std::function<int32_t()> ends[]{
+        [&] { return vy_SetExternalTrigger(handle, VY_TRIGGER_OFF); },
+        [&] {
+            SleepAndWake();
+            return 0;
+        },
+    };
+    for (const auto& endTrigger : ends) {
+        ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 3), 0);
+        ASSERT_EQ(endTrigger(), 0);
+        ASSERT_EQ(Feature(VY_DEVICE_FEATURE_SET_MERGE, 0), 0);
+        EXPECT_TRUE(Take(sim::Tiles));
+    }
+}
+
 TEST_P(BothE2v, ScansASingleRow)
 {
     UseSmallArea();

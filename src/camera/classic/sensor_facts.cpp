@@ -25,7 +25,6 @@ constexpr SensorTraits kEV76C570Traits{
     .separatingNeedsStart = true,
     .binsBothWays = true,
     .mergesBeyondItself = true,
-    .mergingKeepsTrigger = true,
     .longExposureWait = LongExposureWait::TwiceUnderTrigger,
     .clockFollowsBinning = true,
     .rowTimeFollowsLevels = true,

@@ -480,7 +480,7 @@ int CSensorBase::FinishMerge()
         uint32_t mode = 0;
         m_device->capture.GetExternalTrigger(&mode);
         triggered = m_device->capture.SetExternalTrigger(m_device->capture.GetTriggerMode());
-        const int told = Traits().mergingKeepsTrigger ? kSuccess : camera->SetTriggerMode(mode != 0);
+        const int told = camera->SetTriggerMode(mode != 0);
         triggered = told != kSuccess ? told : triggered;
     }
     RenewExposure(*this); // the sensor counts its time in another way now
