@@ -32,6 +32,20 @@ void WhileAway(uint32_t handle, sim::Camera& camera, auto calls)
     ASSERT_EQ(again.Take(kLongMs), 1u);
 }
 
+// The camera has begun to start by then.
+void MakeContactForAMoment(sim::Camera& camera)
+{
+    std::atomic<bool> isOut = false;
+    camera.Answer(request::CaptureTiming, [&](auto) {
+        camera.Unplug();
+        isOut = true;
+        return kStatusNoSuchDevice;
+    });
+    camera.Replug();
+    ASSERT_TRUE(Eventually([&] { return isOut.load(); }));
+    camera.Answer(request::CaptureTiming, nullptr);
+}
+
 struct Unplugged : EachCameraTest
 {
     static constexpr VY_RECT kArea{160, 80, 320, 240};
@@ -294,7 +308,7 @@ TEST_P(Unplugged, ComesBackAlthoughItDoesNotAnswerAtFirst)
     camera->Answer(request::BoardInformation, nullptr);
 }
 
-// A plug may make contact for a moment only. The sensor has begun to start by then, and has defaults.
+// A plug may make contact for a moment only. The sensor has defaults then.
 TEST_P(Unplugged, ThatIsOutAgainBeforeItIsConnectedKeepsItsTiming)
 {
     const auto timing = [&] {
@@ -307,23 +321,33 @@ TEST_P(Unplugged, ThatIsOutAgainBeforeItIsConnectedKeepsItsTiming)
     ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_LEFT_RIGHT, 1, 0), 0);
     const auto before = timing();
     WhileAway(handle, *camera, [&] {
-        std::atomic<bool> isOut = false;
-        camera->Answer(request::CaptureTiming, [&](auto) {
-            camera->Unplug();
-            isOut = true;
-            return kStatusNoSuchDevice;
-        });
-        camera->Replug();
-        ASSERT_TRUE(Eventually([&] { return isOut.load(); }));
+        ASSERT_NO_FATAL_FAILURE(MakeContactForAMoment(*camera));
         uint32_t on = 1;
         EXPECT_NE(vy_SetColorMode(handle, VY_CM_BGR8_PACKED), 0); // waits until the attempt has ended
         EXPECT_NE(vy_SetFrameRate(handle, 9, nullptr), 0);
         EXPECT_NE(vy_Exposure(handle, VY_EXPOSURE_SET_LONG, &on, sizeof on), 0);
         EXPECT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
-        camera->Answer(request::CaptureTiming, nullptr);
     });
     EXPECT_EQ(timing(), before);
     EXPECT_EQ(vy_SetRopEffect(handle, VY_GET_MIRROR, 0, 0), VY_MIRROR_LEFT_RIGHT | VY_MIRROR_UP_DOWN);
+}
+
+// Such a sensor gets its rate with the exposure. By default it isn't as slow.
+TEST_F(CameraTest, SlowCcdThatIsOutAgainBeforeItIsConnectedKeepsItsRate)
+{
+    Open(world.Plug({.sensorId = 153}));
+    const auto rate = [&] {
+        double fps = 0;
+        EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &fps), 0);
+        return fps;
+    };
+    ASSERT_EQ(vy_SetFrameRate(handle, 3, nullptr), 0);
+    const double before = rate();
+    WhileAway(handle, *camera, [&] {
+        ASSERT_NO_FATAL_FAILURE(MakeContactForAMoment(*camera));
+        EXPECT_NE(vy_SetFrameRate(handle, 9, nullptr), 0);
+    });
+    EXPECT_DOUBLE_EQ(rate(), before);
 }
 
 TEST_F(CameraTest, EachPlugIsToldAlsoWhenTheCameraCannotBeConnected)

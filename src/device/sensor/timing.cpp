@@ -179,8 +179,8 @@ double CSensorBase::ApplyTiming(double fps)
     if (!IsCcdSensor()) // the sensor may have shortened it
         RenewExposure(*this);
     if (ApplyExposureAndTrigger(settings.exposure, 1) == -1.0 && IsCcdSensor()) { // which carries the rate
-        std::ignore = camera->SetFrameRate(formerRate, CurrentTiming(), &settings.frameRate);
-        m_base.link.SetFrameRate(settings.frameRate);
+        std::ignore = camera->SetFrameRate(formerRate, CurrentTiming(), &reached);
+        m_base.link.SetFrameRate(settings.frameRate = formerRate);
         ApplyExposureAndTrigger(settings.exposure, 1);
         return 0.0;
     }
