@@ -12,7 +12,7 @@ namespace devicedriver {
 
 // Questions, and what sets a state to the same value again. Not here: what starts, stops or holds the capture
 // (the driver counts), hands over buffers or events, takes what waits only once, gives cameras other numbers,
-// writes to a serial port, and short messages.
+// writes to a serial port, short messages, and programs for a module's processor, which may take an image.
 constexpr uint32_t kMayComeTwice[]{
     request::BoardInformation,
     request::LinkState,
@@ -28,7 +28,6 @@ constexpr uint32_t kMayComeTwice[]{
     request::SensorFeatureSet,
     request::SendMessage,
     request::ExchangeMessage,
-    request::ModuleMessage,
     request::BusRegister,
     request::RegisterList,
     request::CommandBuffer,
@@ -75,6 +74,10 @@ constexpr uint16_t kMessagesOnce[]{
     0x0A40, // a trigger: an image comes for each
     0x0340, // a byte over SPI: the chip answers with its next one
 };
+constexpr uint32_t kToggleLed = 0x80100F40; // a message's first bytes
+
+// On the command channel: the block camera moves its lens by steps, and reports each command.
+constexpr uint8_t kBlockCamera = 0x1F;
 
 inline bool MayComeTwice(uint32_t code, std::span<const uint8_t> bytes)
 {
@@ -93,7 +96,10 @@ inline bool MayComeTwice(uint32_t code, std::span<const uint8_t> bytes)
     if (code == request::SetFeature)
         return std::ranges::none_of(kFeaturesOnce, isFeatureOnce);
     if (code == request::SendMessage || code == request::ExchangeMessage)
-        return std::ranges::none_of(kMessagesOnce, isMessageOnce);
+        return std::ranges::none_of(kMessagesOnce, isMessageOnce) &&
+               !isAt(offsetof(CameraMessageRequest, message), kToggleLed);
+    if (code == request::CommandBuffer)
+        return !isAt(sizeof(CommandBufferHeader) + offsetof(CommandRecord, command), kBlockCamera);
     return true;
 }
 

@@ -52,6 +52,9 @@ TEST_F(Io, LedIsSwitched)
     EXPECT_EQ(vy_SetLED(handle, VY_GET_LED), 0);
     EXPECT_EQ(vy_IO(handle, VY_IO_TOGGLE_LED, nullptr, 0), 0);
     EXPECT_EQ(Ask(vy_IO, VY_IO_GET_LED), 1u);
+    camera->LoseAnswer(1);
+    const bool isTold = vy_IO(handle, VY_IO_TOGGLE_LED, nullptr, 0) != 0;
+    EXPECT_TRUE(isTold || Ask(vy_IO, VY_IO_GET_LED) == 0u);
     EXPECT_EQ(Tell(vy_IO, VY_IO_SET_LED, 7u), VY_ERROR_PARAMETER);
     EXPECT_EQ(Tell(vy_IO, VY_IO_SET_LED, 3u), VY_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(vy_SetLED(handle, 3), VY_ERROR_PARAMETER);

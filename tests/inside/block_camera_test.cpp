@@ -325,6 +325,26 @@ TEST_F(BlockCamera, KeepsTheImageSharp)
     EXPECT_NEAR(camera->LensPosition() * 119 + 1, 64, 1e-6);
 }
 
+// The lens moves by steps, so the module must not get any twice.
+TEST_F(BlockCamera, MovesItsLensOnceWhenAnAnswerGetsLost)
+{
+    constexpr uint32_t kFrom = 20;
+    constexpr int kStep = 10;
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, kFrom), 0);
+    camera->ForgetRequests();
+    ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_STEP, kStep), 0);
+    const size_t requests = camera->Requests().size();
+    for (uint32_t n = 1; n <= requests; ++n) {
+        SCOPED_TRACE(n);
+        ASSERT_EQ(Tell(vy_Focus, VY_FOCUS_SET, kFrom), 0);
+        camera->LoseAnswer(n);
+        const bool isTold = Tell(vy_Focus, VY_FOCUS_STEP, kStep) != 0;
+        camera->LoseAnswer(0);
+        const long position = std::lround(camera->LensPosition() * 119 + 1);
+        EXPECT_TRUE(isTold || position == kFrom + kStep) << position;
+    }
+}
+
 TEST_F(BlockCamera, LoadsItsFocusWindow)
 {
     ExpectItsFocusWindowToComeBackFromAFile();

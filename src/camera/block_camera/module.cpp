@@ -149,6 +149,7 @@ uint8_t Module::WaitFor(Report report, uint32_t timeoutMs, const std::atomic<boo
 uint8_t Module::Do(Command command, uint8_t parameter, Report report, uint32_t timeoutMs)
 {
     const Turn turn = TakeTurn();
+    m_reportLeft = true; // also of a command whose answer gets lost
     Send(command, parameter);
     return WaitFor(report, timeoutMs);
 }

@@ -48,9 +48,7 @@ CRequestManager::CRequestManager(CDriver& driver, const CommandBus& bus)
 {
     m_bus.addressBytes = std::min<uint8_t>(bus.addressBytes, sizeof(uint32_t));
     m_bus.dataBytes = std::min<uint8_t>(bus.dataBytes, sizeof(uint32_t));
-    m_request.header.bus = bus.busType;
-    m_request.header.option = bus.option;
-    m_request.header.clock = bus.clock;
+    Clear();
 }
 
 CRequestManager::CRequestManager(const CRequestManager& other) : CRequestManager(other.m_driver, other.m_bus)
@@ -193,8 +191,9 @@ int CRequestManager::SendCommand(uint8_t transferMode, std::span<uint8_t> answer
 
 void CRequestManager::Clear()
 {
-    m_request.header.used = 0;
-    m_request.header.count = 0;
-    m_request.header.flags = 0;
+    m_request.header = {}; // a driver that fails may have written over it
+    m_request.header.bus = m_bus.busType;
+    m_request.header.option = m_bus.option;
+    m_request.header.clock = m_bus.clock;
     m_request.records.fill(0);
 }
