@@ -161,6 +161,7 @@ int32_t Open(uint32_t* handleWord, uint32_t window, bool startSensor)
     } else {
         Guarded([&] { multicast::FollowGroupOfCamera(handle); });
     }
+    library.UnlockDevice(handle);
     return ReportResult(kName, code);
 }
 

@@ -58,7 +58,7 @@ uint32_t CLibrary::AssignHandle(std::shared_ptr<CDevice> device)
     for (uint32_t handle = 1; handle <= kMaxHandle; ++handle) {
         if (m_slots[handle].isOpen)
             continue;
-        std::lock_guard lock(m_slots[handle].mutex); // a call with a stale handle may be looking
+        LockHandle(handle); // a call with a stale handle may be looking
         SetDevice(handle, std::move(device));
         return handle;
     }

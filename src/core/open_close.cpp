@@ -136,8 +136,8 @@ int CLibrary::OpenCamera(const CameraInfoRecord& camera, uint32_t* handleWord)
         return kSuccess;
     if (handle != 0) {
         camera_list::SetEntryDevice({camera}, nullptr, 0);
-        const std::lock_guard lock(m_slots[handle].mutex); // another thread may have found the camera by now
         SetDevice(handle, nullptr);
+        UnlockDevice(handle);
     }
     device->CloseDevice(0);
     return code;

@@ -1,5 +1,7 @@
 // Threads that meet: in the application's function for images, while cameras come, go and are closed, and at
 // the end of the process.
+#include "devicedriver/requests.h"
+#include "oslib/nt_status.h"
 #include "tests/api/camera_fixture.h"
 #include "tests/api/registered_event.h"
 #include "tests/capture_started.h"
@@ -401,6 +403,37 @@ void CancelInEveryCall()
         EXPECT_EQ(vy_ExitCamera(camera), 0);
     }
     End();
+}
+
+// It gets its handle before it is set up.
+TEST_F(CameraTest, NobodyUsesACameraThatACallbackIsStillOpening)
+{
+    handle = OpenLive(world.Plug({.sensorId = 7}));
+    sim::Camera& second = world.Plug({.sensorId = 7});
+    std::atomic<bool> isOpened = false;
+    std::atomic<std::thread::id> otherThread;
+    second.Answer(request::ExchangeMessage, [&](auto) {
+        if (std::this_thread::get_id() == otherThread.load())
+            Eventually([&] { return isOpened.load(); });
+        return kStatusPending;
+    });
+    std::thread other([&, next = handle + 1] {
+        otherThread = std::this_thread::get_id();
+        while (!isOpened)
+            vy_CameraStatus(next, VY_STATUS_TRIGGERS, VY_GET_STATUS);
+    });
+    uint32_t opened = 0;
+    Callback callback(handle, [&] {
+        if (isOpened)
+            return;
+        opened = OpenCamera(second);
+        isOpened = true;
+    });
+    EXPECT_TRUE(Eventually([&] { return isOpened.load(); }));
+    EXPECT_EQ(callback.Remove(), 0);
+    other.join();
+    EXPECT_EQ(opened, handle + 1);
+    EXPECT_EQ(vy_ExitCamera(opened), 0);
 }
 
 TEST_F(OwnProcess, ACancelledThreadFinishesItsCall)
