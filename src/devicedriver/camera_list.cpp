@@ -112,12 +112,8 @@ void NoteArrivals(CameraList& stored, const std::list<camera_list_entry>& presen
     for (const camera_list_entry& camera : present) {
         // One that was only missing in a list is lost to its device object, too.
         camera_list_entry* const known = stored.FindKey(camera);
-        const bool isBack = known && known->removed && !known->returned;
-        if (known && !isBack) {
-            if (std::exchange(known->toldGone, false))
-                events.Add(DeviceEvent::Added, camera.record.deviceId);
-            else if (known->record.status != camera.record.status ||
-                     known->record.inUse != camera.record.inUse)
+        if (known && !known->toldGone) {
+            if (known->record.status != camera.record.status || known->record.inUse != camera.record.inUse)
                 events.Add(DeviceEvent::Changed, camera.record.deviceId);
             continue;
         }
