@@ -776,6 +776,25 @@ TEST_F(Automatic, WhiteBalanceRestsBetweenCoarseStepsAndOnceEndsThere)
     }
 }
 
+// A part of the way is then less than a step, and doesn't count as reached.
+TEST_F(Automatic, WhiteBalanceOnceComesAsCloseAtALowSpeed)
+{
+    constexpr uint16_t mt9m001 = 41;
+    constexpr int kAStep = 8; // of its blue
+    ChangeCamera(mt9m001);
+    Watch(sim::Wall(100, 100, 100));
+    Expose(50);
+    Set(VY_AUTO_SET_WB_SPEED, 5);
+    for (const uint8_t blue : {124, 132, 140, 60}) {
+        SCOPED_TRACE(testing::Message() << "blue " << int(blue));
+        camera->Pattern(sim::Wall(110, 100, blue));
+        Set(VY_AUTO_SET_WB_ONCE, 1);
+        Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
+        EXPECT_TRUE(Becomes([&] { return Get(VY_AUTO_GET_WB) == 0; }));
+        EXPECT_NEAR(Color()[0], Color()[1], kAStep);
+    }
+}
+
 TEST_F(Automatic, WhiteBalanceOnceEndsAfterTwelveGoodImages)
 {
     RegisteredEvent done(handle, VY_EV_WB_DONE);

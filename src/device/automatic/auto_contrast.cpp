@@ -26,15 +26,6 @@ int32_t Microseconds(double ms)
     return int32_t(std::clamp(ms * 1000 + 0.5, 0.0, 2e9));
 }
 
-// A part of the way may be too little to move anything, though a step would come closer: worth it from the
-// least way on.
-int32_t AtLeastOneStep(int32_t change, int32_t wholeWay, int32_t step, int32_t least)
-{
-    const bool isCloser = std::abs(wholeWay) > least;
-    const bool isNext = std::abs(wholeWay) < 2 * step, isTooLittle = std::abs(change) < step;
-    return isCloser && (isNext || isTooLittle) ? std::clamp(wholeWay, -step, step) : change;
-}
-
 }
 
 CAutoContrastCtrl::CAutoContrastCtrl(CDevice& device) : SoftwareControl(device)

@@ -127,8 +127,12 @@ bool CAutoWBCtrl::FollowGreen(Color color, const Gains& gains, int32_t* change)
     const int32_t next =
         NextFactor(VY_GAIN_FACTOR_GET_RED + uint32_t{color}, gains[color], channel.info.error < 0 ? -1 : 1);
     const int32_t input = regulator.GetCorrection(mean, factor);
-    return channel.tried.IsBest(factor, next, channel.info.error, mean) ||
-           regulator.Step(channel.info.error, input, change);
+    if (channel.tried.IsBest(factor, next, channel.info.error, mean) ||
+        regulator.Step(channel.info.error, input, change))
+        return true;
+    const int32_t step = next > 0 ? std::abs(next - factor) : 0;
+    *change = AtLeastOneStep(*change, input, step, step * 3 / 4);
+    return false;
 }
 
 bool CAutoWBCtrl::RegulateGreen(const Gains& gains, int32_t* change)
@@ -174,9 +178,10 @@ void CAutoWBCtrl::Apply(Color color, uint32_t gain, int32_t change)
     const int32_t factor = Factor(color, gain);
     int32_t wanted = factor + change;
     uint32_t high = 0, low = 0; // several gains can have the same factor
-    sensor.FindGainStep(VY_GAIN_FACTOR_GET_RED + uint32_t{color}, factor, &high, &low);
+    const uint32_t table = VY_GAIN_FACTOR_GET_RED + uint32_t{color};
+    sensor.FindGainStep(table, factor, &high, &low);
     uint32_t target = kKeep;
-    if (wanted <= m_minimumFactor || wanted >= m_maximumFactor)
+    if (wanted < m_minimumFactor || wanted > m_maximumFactor)
         channel.regulator.Reset(); // what can't be done must not add up
     if (wanted <= m_minimumFactor) {
         wanted = m_minimumFactor;
@@ -190,18 +195,18 @@ void CAutoWBCtrl::Apply(Color color, uint32_t gain, int32_t change)
         if (low < m_maximumGain && m_maximumGain <= high)
             target = m_maximumGain;
     }
+    const int32_t nearest = sensor.FindGainStep(table, wanted, &high, &low); // -1: the table has ended
     if (target != kKeep) {
         Gains gains{kKeep, kKeep, kKeep};
         gains[color] = target;
         std::ignore = sensor.SetHardwareGain(kKeep, gains[Red], gains[Green], gains[Blue]);
-    } else if (wanted == channel.lastFactor) {
+    } else if (nearest == factor || nearest < 0) { // no step comes closer
         channel.info.status = kBalanced;
     } else {
         std::ignore =
             sensor.SetHwGainFactor(VY_GAIN_FACTOR_SET_RED + uint32_t{color}, wanted, change < 0 ? -1 : 1);
-        channel.info.status = CurrentGains()[color] == gain ? kBalanced : kMoving; // no step comes closer
+        channel.info.status = kMoving;
     }
-    channel.lastFactor = wanted;
 }
 
 // ---- the sensor's gains
@@ -266,8 +271,6 @@ void CAutoWBCtrl::StartGains()
 {
     constexpr uint32_t kHighestGreen = 10;
     const Gains before = CurrentGains();
-    for (Color color : {Red, Green, Blue})
-        m_channels[color].lastFactor = Factor(color, before[color]);
     Gains gains{};
     const bool oneRests = std::ranges::find(before, m_minimumGain) != before.end();
     for (Color color : {Red, Green, Blue}) {

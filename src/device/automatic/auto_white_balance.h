@@ -65,8 +65,7 @@ private:
         CAutoRegulator regulator{5};
         TriedSteps tried;
         AutoChannelInfo info;
-        int32_t offset = 0;      // added to the reference
-        int32_t lastFactor = -1; // gain factor written last
+        int32_t offset = 0; // added to the reference
     };
     using Gains = std::array<uint32_t, 3>; // indices into the sensor's tables
 

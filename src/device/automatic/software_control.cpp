@@ -96,6 +96,13 @@ bool TriedSteps::IsBest(int32_t step, int32_t next, int32_t error, int32_t brigh
     return m_isBest;
 }
 
+int32_t AtLeastOneStep(int32_t change, int32_t wholeWay, int32_t step, int32_t least)
+{
+    const bool isCloser = std::abs(wholeWay) > least;
+    const bool isNext = std::abs(wholeWay) < 2 * step, isTooLittle = std::abs(change) < step;
+    return isCloser && (isNext || isTooLittle) ? std::clamp(wholeWay, -step, step) : change;
+}
+
 int32_t GainQuantum(int32_t below, int32_t factor, int32_t above)
 {
     if (above <= 0 || below == 0)

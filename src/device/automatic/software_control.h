@@ -59,6 +59,10 @@ private:
     bool m_isBest = false;      // the newest one
 };
 
+// A part of the way may be too little to move anything, though a step would come closer: worth it from the
+// least way on.
+int32_t AtLeastOneStep(int32_t change, int32_t wholeWay, int32_t step, int32_t least);
+
 // The quantum at one step of a gain table; below is -1 at the lowest step, above at the highest.
 int32_t GainQuantum(int32_t below, int32_t factor, int32_t above);
 
