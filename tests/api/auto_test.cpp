@@ -1017,6 +1017,25 @@ TEST_F(WhiteLevel, KeepsToNewLimitsAlsoWhereItRests)
     }
 }
 
+// The sensor rounds it.
+TEST_F(WhiteLevel, SetsALimitBetweenTwoExposuresOnlyOnce)
+{
+    constexpr uint16_t icx098 = 145;
+    ChangeCamera(icx098);
+    LookAt(sim::Scene);
+    const auto requestsOfTenImages = [&] {
+        TakeImages(10);
+        camera->ForgetRequests();
+        TakeImages(10);
+        return camera->Requests().size();
+    };
+    const size_t without = requestsOfTenImages();
+    VY_PEAK_WHITE limited = kUsual;
+    limited.exposure_max = 0.777 * Exposure();
+    Control(1, limited);
+    EXPECT_LT(requestsOfTenImages(), without + 10);
+}
+
 TEST_F(WhiteLevel, RestsBeforeAChartWhenTheColorsCountTogether)
 {
     constexpr uint16_t icx098 = 145;

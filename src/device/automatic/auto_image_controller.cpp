@@ -105,7 +105,9 @@ struct Exposure // ms
     double Next() const { return ms + 1.25 * increment; } // is not rounded back to the present one
     double NextVisible() const { return std::max(Next(), (1 + kVisible) * ms); }
 
-    bool IsAnother(double exposure) const { return std::abs(exposure - ms) > 0.01 * increment; }
+    // A limit may lie between two exposures: the present one is next to it, and isn't set again for each
+    // image.
+    bool IsAnother(double exposure) const { return std::abs(exposure - ms) > 0.49 * increment; }
 
     // Less far if that was too bright: dark colours can grow faster than the exposure.
     double HalfWayTo(double longer) const
