@@ -1338,7 +1338,7 @@ TEST_F(Automatic, WhiteLevelConfigurationIsTakenWholeOrNotAtAll)
     EXPECT_EQ(call(VY_AUTO_PARAMETER_SET_PEAK_WHITE_CONFIG, wrong), kInvalidParameter);
     ASSERT_EQ(call(VY_AUTO_PARAMETER_GET_PEAK_WHITE_CONFIG, read), 0);
     EXPECT_EQ(read.target, 155u);
-    EXPECT_EQ(read.exposure_min, 2);
+    EXPECT_EQ(double{read.exposure_min}, 2); // packed: no reference to it
 
     VY_PEAK_WHITE_RANGES ranges{.version = 1};
     EXPECT_EQ(vy_AutoParameter(handle, VY_AUTO_PARAMETER_PEAK_WHITE_RANGES, &ranges, sizeof ranges), 0);

@@ -85,8 +85,8 @@ std::optional<ExposureRange> AllowedExposures(CSensorBase& sensor, const VY_PEAK
     if (sensor.GetExposureRange(&range.minimum, &range.maximum, &range.increment) != kSuccess)
         return std::nullopt;
     range.minimum = range.Limited(configuration.exposure_min);
-    if (configuration.exposure_max != 0)
-        range.maximum = std::min(range.maximum, configuration.exposure_max);
+    if (const double longest = configuration.exposure_max; longest != 0) // packed: no reference to it
+        range.maximum = std::min(range.maximum, longest);
     return range;
 }
 
