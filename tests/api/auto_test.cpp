@@ -92,6 +92,17 @@ struct Automatic : CameraTest
         TakeImages();
     }
 
+    // By the gains, until it ends.
+    void BalanceOnce(double tolerance)
+    {
+        Set(VY_AUTO_SET_WB_ONCE, 1);
+        Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
+        ASSERT_TRUE(Becomes([&] { return Get(VY_AUTO_GET_WB) == 0; }));
+        const auto [blue, green, red] = Color();
+        EXPECT_NEAR(blue, green, tolerance);
+        EXPECT_NEAR(red, green, tolerance);
+    }
+
     // From room to room at once. The pictures end at the reference or at a limit, get there without a flash
     // of black or white, and rest.
     void PlayRooms(const std::vector<uint8_t>& lights, auto shine)
@@ -705,12 +716,7 @@ TEST_F(Automatic, OnlyTheMainAreaOfASequenceCounts)
 TEST_F(Automatic, WhiteBalanceMakesGreyOfGrey)
 {
     Watch(sim::Wall(110, 100, 70));
-    Set(VY_AUTO_SET_WB_ONCE, 1);
-    Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
-    ASSERT_TRUE(Becomes([&] { return Get(VY_AUTO_GET_WB) == 0; }));
-    const auto [blue, green, red] = Color();
-    EXPECT_NEAR(blue, green, 3);
-    EXPECT_NEAR(red, green, 3);
+    BalanceOnce(3);
 }
 
 // The lowest gains and the colour correction leave no blue at all at first.
@@ -742,12 +748,7 @@ TEST_F(Automatic, WhiteBalanceOnceMakesGreyOfLampLightWithoutGainsBefore)
     Watch(sim::Wall(240, 200, 120));
     Expose(30);
     ASSERT_EQ(vy_SetHardwareGain(handle, VY_KEEP, 0, 0, 0), 0);
-    Set(VY_AUTO_SET_WB_ONCE, 1);
-    Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
-    ASSERT_TRUE(Becomes([&] { return Get(VY_AUTO_GET_WB) == 0; }));
-    const auto [blue, green, red] = Color();
-    EXPECT_NEAR(blue, green, 5);
-    EXPECT_NEAR(red, green, 5);
+    BalanceOnce(5);
 }
 
 // Their steps change a colour by more than the tolerance.
