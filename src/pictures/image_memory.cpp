@@ -3,13 +3,11 @@
 #include "base/errors.h"
 #include "img/color_mode_groups.h"
 #include "platform/desktop.h"
-#include "platform/system.h"
 
 #include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <new>
-#include <thread>
 
 namespace {
 
@@ -215,13 +213,9 @@ ImageLock::ImageLock(std::shared_ptr<CMemoryElement> memory)
         return;
     // A function of the application may keep it, and wait for whoever waits here.
     constexpr std::chrono::seconds kPatience(5);
-    const auto start = std::chrono::steady_clock::now();
-    std::unique_lock busy(memory->m_busy, std::defer_lock);
-    while (!busy.try_lock()) {
-        if (std::chrono::steady_clock::now() - start > kPatience)
-            return;
-        std::this_thread::sleep_for(std::chrono::microseconds(200));
-    }
+    std::unique_lock busy(memory->m_busy, kPatience);
+    if (!busy)
+        return;
     std::lock_guard state(memory->m_state);
     if (memory->m_userLocks != 0 || memory->m_isFreed)
         return;
@@ -384,26 +378,11 @@ ImageLock CMemory::AcquireImage(uint32_t memoryId)
 
 std::unique_ptr<CMemoryElement> CMemory::CopyImage(uint32_t memoryId) const
 {
-    constexpr uint64_t kPatienceMs = 2000;
+    constexpr std::chrono::seconds kPatience(2);
     const std::shared_ptr<CMemoryElement> memory = GetElement(memoryId);
     Require(memory != nullptr, kInvalidMemoryId);
-    std::unique_lock busy(memory->m_busy, std::defer_lock); // ends last: a new image may wait for it
-    const struct NoNewImages
-    {
-        explicit NoNewImages(CMemoryElement& kept) : memory(kept) { Lock(1); }
-        ~NoNewImages() { Lock(-1); }
-        void Lock(int times) const
-        {
-            std::lock_guard lock(memory.m_state);
-            memory.m_userLocks += times;
-        }
-        CMemoryElement& memory;
-    } noNewImages(*memory);
-    const uint64_t end = platform::TickMs() + kPatienceMs;
-    while (!busy.try_lock()) {
-        Require(platform::TickMs() < end, kImageLocked);
-        platform::SleepMs(1);
-    }
+    const std::unique_lock busy(memory->m_busy, kPatience);
+    Require(busy.owns_lock(), kImageLocked);
     return memory->Copy();
 }
 

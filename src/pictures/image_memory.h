@@ -3,6 +3,7 @@
 
 #include "img/image_descriptor.h"
 #include "img/memory_format.h"
+#include "oslib/fair_mutex.h"
 #include "platform/large_buffer.h"
 
 #include <cstdint>
@@ -75,8 +76,8 @@ private:
     size_t m_size = 0;
     platform::LargeBuffer m_buffer; // null: the application's memory
 
-    std::recursive_mutex m_busy; // held while the image is written, read from a file or freed
-    mutable std::mutex m_state;  // guards all below
+    oslib::FairMutex m_busy;    // held while the image is written, copied, read from a file or freed
+    mutable std::mutex m_state; // guards all below
     uint32_t m_userLocks = 0;
     bool m_isFreed = false; // the application may have given its buffer to somebody else
     uint32_t m_pixelFormat = 0;
@@ -104,7 +105,7 @@ public:
 
 private:
     std::shared_ptr<CMemoryElement> m_memory;
-    std::unique_lock<std::recursive_mutex> m_lock;
+    std::unique_lock<oslib::FairMutex> m_lock;
 };
 
 enum class ImageFileType : int32_t; // pictures/image_file.h

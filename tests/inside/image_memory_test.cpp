@@ -58,6 +58,22 @@ TEST(ImageMemory, RefusesWhatHasNoSizeOrNoOwner)
     EXPECT_EQ(Allocate(memory), 1u);
 }
 
+TEST(ImageMemory, TakesImagesWhileItIsCopied)
+{
+    CMemory memory;
+    const uint32_t id = Allocate(memory);
+    const std::jthread saves([&](std::stop_token stop) {
+        while (!stop.stop_requested())
+            memory.CopyImage(id);
+    });
+    int refused = 0;
+    for (int i = 0; i < 20000; ++i) {
+        refused += !memory.AcquireImage(id);
+        memory.UnlockImage(id); // of an application that unlocks once too often
+    }
+    EXPECT_EQ(refused, 0);
+}
+
 TEST(ImageMemory, TakesTheLowestFreeNumber)
 {
     CMemory memory;
