@@ -19,10 +19,10 @@
 namespace {
 
 // The number of a message to the camera's processor, behind the lengths.
-uint16_t MessageOf(const sim::Request& request)
+uint16_t MessageOf(std::span<const uint8_t> request)
 {
     uint16_t number = 0;
-    std::memcpy(&number, request.bytes.data() + 12, sizeof number);
+    std::memcpy(&number, request.data() + 12, sizeof number);
     return number;
 }
 
@@ -325,7 +325,7 @@ TEST_F(LostRequest, AboutTimeoutsLeavesTheTriggerOfAFile)
 TEST_F(LostRequest, AboutOutputsLeavesThemAsTheyWere)
 {
     constexpr int32_t kBoth = 3, kSecondHigh = 2, kLongMs = 30000;
-    constexpr std::array<uint16_t, 3> kMessages{0x0F40, 0x2F40, 0x3440}; // levels, directions, pulses
+    constexpr uint16_t kLevels = 0x0F40, kDirections = 0x2F40, kPulses = 0x3440;
     Start(world.Plug({.sensorId = 550}));
     ASSERT_EQ(vy_SetIOMask(handle, kBoth), 0);
     ASSERT_EQ(vy_SetIO(handle, kSecondHigh), 0);
@@ -333,11 +333,6 @@ TEST_F(LostRequest, AboutOutputsLeavesThemAsTheyWere)
     ASSERT_EQ(vy_SaveParameters(handle, file.c_str()), 0);
     RegisteredEvent removed(handle, VY_EV_REMOVED), again(handle, VY_EV_CONNECTED_AGAIN);
 
-    const auto pulses = [&] { // how often the camera was told of them
-        return std::ranges::count_if(camera->Requests(), [](const sim::Request& request) {
-            return request.code == request::SendMessage && MessageOf(request) == 0x3440;
-        });
-    };
     const struct
     {
         const char* name;
@@ -355,26 +350,32 @@ TEST_F(LostRequest, AboutOutputsLeavesThemAsTheyWere)
               [&] { EXPECT_EQ(vy_LoadParameters(handle, file.c_str()), 0); }}};
     for (const auto& way : ways) {
         SCOPED_TRACE(way.name);
-        const auto run = [&](uint32_t lost) {
+        const auto run = [&](size_t lost) { // that one of these messages, and its repetition
             way.prepare();
-            camera->ForgetRequests();
-            camera->FailRequest(lost);
+            std::vector<uint16_t> messages;
+            camera->Answer(request::SendMessage, [&](std::span<uint8_t> bytes) -> uint32_t {
+                const uint16_t message = MessageOf(bytes);
+                if (message != kLevels && message != kDirections && message != kPulses)
+                    return kStatusPending;
+                messages.push_back(message);
+                const bool isLost = lost > 0 && (messages.size() == lost || messages.size() == lost + 1);
+                return isLost ? kStatusIoError : kStatusPending;
+            });
             way.set();
-            camera->FailRequest(0);
+            camera->Answer(request::SendMessage, nullptr);
+            return messages;
         };
         run(0); // the first may find another state than the others
-        run(0);
-        const std::vector<sim::Request> sent = camera->Requests();
-        const auto toldOfPulses = pulses();
-        for (uint32_t i = 0; i < sent.size(); ++i) {
-            if (sent[i].code != request::SendMessage || !std::ranges::count(kMessages, MessageOf(sent[i])))
-                continue;
-            SCOPED_TRACE(testing::Message() << "message " << std::hex << MessageOf(sent[i]));
-            run(i + 1);
+        const std::vector<uint16_t> sent = run(0);
+        EXPECT_FALSE(sent.empty());
+        for (size_t i = 0; i < sent.size(); ++i) {
+            SCOPED_TRACE(testing::Message() << "message " << std::hex << sent[i]);
+            const std::vector<uint16_t> sentAgain = run(i + 1);
             EXPECT_EQ(vy_SetIOMask(handle, VY_GET_IO_MASK), kBoth);
             EXPECT_EQ(vy_SetIO(handle, VY_GET_IO), kSecondHigh);
-            if (MessageOf(sent[i]) == 0x3440)
-                EXPECT_EQ(pulses(), toldOfPulses + 2) << "the repetition, and once more";
+            if (sent[i] == kPulses)
+                EXPECT_EQ(std::ranges::count(sentAgain, kPulses), std::ranges::count(sent, kPulses) + 2)
+                    << "the repetition, and once more";
         }
     }
 }
