@@ -70,10 +70,9 @@ int CDevice::ApplyImageAoi(int32_t x, int32_t y, int32_t width, int32_t height, 
             std::ignore = sensor.SetImageArea(old, 0); // the first failure counts
         return result;
     }
-    // Where only the place on the sensor is another, renderers keep their memory, and its overlay.
+    // Where only the place on the sensor is another, displays keep their memory, and what was drawn over it.
     const bool needsMemory = hasNewSize || hasNewFlags || isForced || left.isAbsolute || top.isAbsolute;
-    const bool follows = needsMemory || (capture.GetDisplayMode() & kDirectDrawDisplay);
-    const int followed = follows ? FollowImageSize(*this) : kSuccess;
+    const int followed = needsMemory ? FollowImageSize(*this) : kSuccess;
     const int restarted = paused.Resume();
     return followed != kSuccess ? followed : restarted;
 }

@@ -987,9 +987,12 @@ TEST_F(DisplayTest, TheImageInAWindowStaysTheNewestWhenItsCameraIsSet)
         void *before = nullptr, *after = nullptr;
         ASSERT_EQ(vy_GetImageMem(handle, &before), 0);
         ASSERT_NE(before, memory.address);
+        const uint32_t pixel = *static_cast<uint32_t*>(before);
         ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 1, 0), 0);
+        ASSERT_EQ(vy_SetImagePos(handle, 32, 32), 0);
         EXPECT_EQ(vy_GetImageMem(handle, &after), 0);
         EXPECT_EQ(after, before);
+        EXPECT_EQ(*static_cast<uint32_t*>(after), pixel) << "it is still there";
         ASSERT_EQ(vy_SetImageSize(handle, kWidth, kHeight / 2), 0);
         int32_t count = 0;
         ASSERT_EQ(vy_GetVsyncCount(handle, &count, nullptr), 0);
@@ -998,6 +1001,7 @@ TEST_F(DisplayTest, TheImageInAWindowStaysTheNewestWhenItsCameraIsSet)
         ASSERT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
         ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
         ASSERT_EQ(vy_SetRopEffect(handle, VY_MIRROR_UP_DOWN, 0, 0), 0);
+        ASSERT_EQ(vy_SetImagePos(handle, 0, 0), 0);
     }
 }
 
