@@ -690,6 +690,34 @@ TEST_F(ImxCamera, LongExposureLeavesTheRateAndLightThatItHasFound)
         }
 }
 
+// Their triggered frames take longer.
+TEST_F(ImxCamera, RollingShuttersGetTheirRateBackWhenATriggerChangesMeanwhile)
+{
+    using Step = std::function<int32_t()>;
+    const Step trigger = [&] {
+        return vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE);
+    };
+    const Step runFreely = [&] { return vy_SetExternalTrigger(handle, VY_TRIGGER_OFF); };
+    const Step exposeLong = [&] { return Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u); };
+    const Step exposeAsUsual = [&] { return Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 0u); };
+    const Step merge = [&] { return Feature(VY_DEVICE_FEATURE_SET_MERGE, 1); };
+    const Step separate = [&] { return Feature(VY_DEVICE_FEATURE_SET_MERGE, 0); };
+    const std::vector<Step> orders[]{
+        {trigger, exposeLong, runFreely, exposeAsUsual},
+        {exposeLong, trigger, exposeAsUsual, runFreely},
+        {trigger, merge, separate, runFreely},
+    };
+    for (const uint16_t id : {k178, k290})
+        for (const std::vector<Step>& steps : orders) {
+            ASSERT_NO_FATAL_FAILURE(Use(id));
+            UseSmallArea();
+            const double rate = SetRate(12);
+            for (const Step& step : steps)
+                ASSERT_EQ(step(), 0);
+            EXPECT_NEAR(camera->Programmed()->periodMs, 1000 / rate, 0.1);
+        }
+}
+
 TEST_F(ImxCamera, LongExposuresKeepToTheirHighestRateUntilItIsLifted)
 {
     for (const uint16_t id : kOneOfEachDesign) {

@@ -38,7 +38,7 @@ void CCameraSonyImx::StoreFrameRate(uint32_t periodLines)
     const VY_RANGE_D times = GetFrameTimes();
     if (times.min != times.max && times.min > 0 && times.max > 0) {
         const double position = (m_set.frameRate - 1 / times.max) / (1 / times.min - 1 / times.max);
-        m_set.frameRatePosition = std::clamp(position, 0.0, 1.0);
+        m_set.ratePlace = {std::clamp(position, 0.0, 1.0), m_set.triggered};
     }
 }
 
@@ -122,7 +122,7 @@ bool CCameraSonyImx::SwitchLongExposure(bool on)
         return false;
     if (on) {
         if (!m_set.beforeLong)
-            m_set.beforeLong = {m_set.frameRate, m_set.frameRatePosition, m_set.exposure};
+            m_set.beforeLong = {m_set.frameRate, m_set.ratePlace, m_set.exposure};
         m_set.usualSourceGain = std::exchange(m_set.sourceGain, m_wiring.longExposureGain);
     } else {
         const UsualTiming usual = std::exchange(m_set.beforeLong, {}).value();
@@ -130,7 +130,7 @@ bool CCameraSonyImx::SwitchLongExposure(bool on)
         if (std::abs(m_set.exposure - FitExposure(usual.exposure)) <= 2 * GetLineTimeMs())
             m_set.exposure = usual.exposure;
         m_set.frameRate = usual.frameRate;
-        m_set.frameRatePosition = usual.frameRatePosition;
+        m_set.ratePlace = usual.ratePlace;
         m_set.sourceGain = m_set.usualSourceGain;
     }
     m_set.longExposure = on;
@@ -158,14 +158,17 @@ int CCameraSonyImx::SetLongExposureRate(double fps)
     });
 }
 
-// Keeps the rate's place in its range, or the rate itself as far as the range allows.
+// Keeps the rate's place in its range, or the rate itself as far as the range allows. A trigger may have
+// begun or ended while the rate waited for the end of long exposures or line scan.
 void CCameraSonyImx::UpdateFrameRate()
 {
     if (m_keepFrameRate && m_set.frameRate != 0)
         return SetFrameRateInternal(FitFrameRate(m_set.frameRate));
+    const bool triggered = std::exchange(m_set.triggered, m_set.ratePlace.triggered);
     const VY_RANGE_D times = GetFrameTimes();
+    m_set.triggered = triggered;
     const double lowest = 1 / times.max;
-    SetFrameRateInternal(lowest + m_set.frameRatePosition * (1 / times.min - lowest));
+    SetFrameRateInternal(FitFrameRate(lowest + m_set.ratePlace.position * (1 / times.min - lowest)));
 }
 
 void CCameraSonyImx::UpdateExposure()

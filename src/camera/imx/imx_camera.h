@@ -159,9 +159,17 @@ protected:
 
     static constexpr uint32_t kMostAreas = 64;
 
+    struct RatePlace // of the frame rate in its range
+    {
+        double position = 1;    // 0 to 1
+        bool triggered = false; // some have another range then
+    };
+
     struct UsualTiming
     {
-        double frameRate, frameRatePosition, exposure;
+        double frameRate;
+        RatePlace ratePlace;
+        double exposure;
     };
 
     struct Area // sensor pixels
@@ -223,8 +231,8 @@ protected:
         uint32_t wantedBitMode = kTenBits; // the one whose clocks are offered
         bool wideClocks = false;
         double frameRate = 30;
-        double frameRatePosition = 1; // in its range, 0 to 1
-        double exposure = 0;          // milliseconds
+        RatePlace ratePlace;
+        double exposure = 0; // milliseconds
         bool longExposure = false;
         double longExposureRate = 0; // the highest while it is on, 0: no limit
         bool triggered = false;
