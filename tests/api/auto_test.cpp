@@ -1049,20 +1049,24 @@ TEST_F(WhiteLevel, RestsBeforeAChartWhenTheColorsCountTogether)
     }
 }
 
-// It keeps the paper close to white itself.
+// It keeps the paper close to white itself, and leaves it there when it ends.
 TEST_F(WhiteLevel, WhiteBalanceOnceEndsBeforeWhitePaper)
 {
     constexpr uint16_t aptina18m = 546;
+    constexpr uint32_t kOn = 1, kOnce = 2;
     ChangeCamera(aptina18m);
     LookAt(sim::Scene);
-    Control(1);
-    for (uint8_t light = 100; light < 200; light += 10) {
-        SCOPED_TRACE(testing::Message() << "light " << int(light));
-        camera->Pattern(sim::Wall(light, light, light));
-        EXPECT_TRUE(Rests());
-        Set(VY_AUTO_SET_WB_ONCE, 1);
-        Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
-        EXPECT_TRUE(Becomes([&] { return Get(VY_AUTO_GET_WB) == 0; }));
+    for (const uint32_t mode : {kOn, kOnce}) {
+        for (uint8_t light = 100; light < 200; light += 10) {
+            SCOPED_TRACE(testing::Message() << "mode " << mode << ", light " << int(light));
+            camera->Pattern(sim::Wall(light, light, light));
+            ASSERT_EQ(vy_SetHardwareGain(handle, VY_KEEP, 0, 0, 0), 0);
+            Control(mode);
+            EXPECT_TRUE(Rests());
+            Set(VY_AUTO_SET_WB_ONCE, 1);
+            Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
+            EXPECT_TRUE(Becomes([&] { return Get(VY_AUTO_GET_WB) == 0; }));
+        }
     }
 }
 

@@ -84,11 +84,11 @@ bool CAutoWBCtrl::TrackTemperature(const ColorMeans& means)
 }
 
 // In the dark and where all is white, colours tell nothing. A single dark one may be dark only for its gain
-// and the colour correction, and comes back by being regulated. Exposure by white pixels keeps an even wall
-// as bright as it can be below white.
+// and the colour correction, and comes back by being regulated. Exposure by white pixels makes an even wall
+// as bright as it can be below white, also where it has ended since.
 bool CAutoWBCtrl::IsExposedWell() const
 {
-    const int32_t belowWhite = ImageController(m_device).GetMode() != 0 ? 254 : 250;
+    const int32_t belowWhite = ImageController(m_device).GetSelectedEvaluation() == WhiteLevel ? 254 : 250;
     const int32_t darkest = m_fullRange ? 0 : 5, brightest = m_fullRange ? 255 : belowWhite;
     const auto all = [&](auto is) {
         return std::ranges::all_of(m_channels, [&](const Channel& c) { return is(c.info.mean); });
