@@ -4,7 +4,6 @@
 #include "oslib/periodic_timer.h"
 #include "oslib/stopwatch.h"
 #include "oslib/timer_thread.h"
-#include "platform/system.h"
 
 #include <gtest/gtest.h>
 
@@ -199,24 +198,46 @@ TEST(LevelMonitor, TellsEachCrossingOnce)
     EXPECT_EQ(fired, "31");
 }
 
+// All in 100 ns.
+constexpr uint64_t kMs = 10'000, kSecond = 1'000 * kMs, kHour = 3'600 * kSecond;
+
 // As after a moment in which a busy computer had no time for them.
 TEST(FrameClock, GivesImagesThatWaitedTheirOwnDates)
 {
-    constexpr uint64_t kMs = 10'000, kPeriod = 40 * kMs;
-    const auto now = [start = platform::LocalFileTime() - 3'600'000 * kMs] { // by the camera's clock
-        return platform::LocalFileTime() - start;
-    };
+    constexpr uint64_t kPeriod = 40 * kMs;
+    constexpr uint64_t kStart = 1'000'000 * kHour; // of the camera, by the computer's clock
     for (const bool isFirst : {false, true}) {
         for (const uint64_t waited : {50, 200}) {
             SCOPED_TRACE(testing::Message() << (isFirst ? "the first " : "") << waited << " ms");
             devicedriver::FrameClock clock;
-            for (int n = 0; n < 5 && !isFirst; ++n) // the test may have to wait, too
-                clock.Beginning(now());
+            if (!isFirst)
+                clock.Beginning(kHour, kStart + kHour);
+            const uint64_t exposed = kHour + kPeriod, now = kStart + exposed + waited * kMs;
             uint64_t last = 0;
-            for (uint64_t stamp = now() - waited * kMs; stamp <= now(); stamp += kPeriod) {
-                const uint64_t date = stamp + clock.Beginning(stamp);
+            for (uint64_t stamp = exposed; kStart + stamp <= now; stamp += kPeriod) {
+                const uint64_t date = stamp + clock.Beginning(stamp, now);
                 EXPECT_GE(date, last + (isFirst ? 0 : kPeriod / 4));
-                EXPECT_LE(date, platform::LocalFileTime());
+                EXPECT_LE(date, now);
+                last = date;
+            }
+        }
+    }
+}
+
+TEST(FrameClock, GivesTheRightDatesByCrystalsThatDiffer)
+{
+    for (const double rate : {0.9999, 1.0001}) {
+        for (const uint64_t period : {5 * kMs, 40 * kMs, 300 * kSecond}) {
+            SCOPED_TRACE(testing::Message()
+                         << "clock at " << rate << ", images each " << period / kMs << " ms");
+            devicedriver::FrameClock clock;
+            uint64_t last = 0;
+            for (uint64_t now = kHour; now < 1'000 * period + 2 * kHour; now += period) {
+                const auto stamp = static_cast<uint64_t>((now - kHour) * rate + kSecond);
+                const uint64_t date = stamp + clock.Beginning(stamp, now);
+                ASSERT_GT(date, last);
+                ASSERT_LE(date, now);
+                ASSERT_GE(date + 10 * kMs, now);
                 last = date;
             }
         }
