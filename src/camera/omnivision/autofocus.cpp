@@ -30,7 +30,6 @@ void Autofocus::Start(Run run, const VY_RECT& region)
 
 void Autofocus::BeginAnew(const VY_RECT& region)
 {
-    m_stopping = true; // ends a measurement
     const std::lock_guard lock(m_mutex);
     if (m_run != Run::None)
         Begin(m_run, region);
