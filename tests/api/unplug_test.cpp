@@ -14,6 +14,7 @@
 #include <future>
 #include <optional>
 #include <thread>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -332,22 +333,37 @@ TEST_P(Unplugged, ThatIsOutAgainBeforeItIsConnectedKeepsItsTiming)
     EXPECT_EQ(vy_SetRopEffect(handle, VY_GET_MIRROR, 0, 0), VY_MIRROR_LEFT_RIGHT | VY_MIRROR_UP_DOWN);
 }
 
-// Such a sensor gets its rate with the exposure. By default it isn't as slow.
-TEST_F(CameraTest, SlowCcdThatIsOutAgainBeforeItIsConnectedKeepsItsRate)
+// A CCD gets its rate with the exposure.
+TEST_F(CameraTest, SlowOneKeepsItsTimingWhenOthersAreRefusedWhileItIsAway)
 {
-    Open(world.Plug({.sensorId = 153}));
-    const auto rate = [&] {
+    constexpr uint16_t kIcx274 = 153, kEv76c570 = 108;
+    const auto timing = [&] {
         double fps = 0;
+        uint32_t isLong = 0;
         EXPECT_EQ(vy_SetFrameRate(handle, VY_GET_FRAME_RATE, &fps), 0);
-        return fps;
+        vy_Exposure(handle, VY_EXPOSURE_GET_LONG, &isLong, sizeof isLong); // not every sensor can
+        return std::tuple(fps, Ask<double>(vy_Exposure, VY_EXPOSURE_GET), isLong);
     };
-    ASSERT_EQ(vy_SetFrameRate(handle, 3, nullptr), 0);
-    const double before = rate();
-    WhileAway(handle, *camera, [&] {
-        ASSERT_NO_FATAL_FAILURE(MakeContactForAMoment(*camera));
-        EXPECT_NE(vy_SetFrameRate(handle, 9, nullptr), 0);
-    });
-    EXPECT_DOUBLE_EQ(rate(), before);
+    for (const uint16_t sensorId : {kIcx274, kEv76c570}) {
+        Open(world.Plug({.sensorId = sensorId}));
+        ASSERT_EQ(vy_SetFrameRate(handle, 3, nullptr), 0);
+        ASSERT_EQ(vy_SetExposureTime(handle, 7, nullptr), 0);
+        const auto before = timing();
+        for (const bool makesContact : {false, true}) {
+            SCOPED_TRACE(testing::Message()
+                         << sensorId << (makesContact ? ", after a moment of contact" : ""));
+            WhileAway(handle, *camera, [&] {
+                if (makesContact)
+                    ASSERT_NO_FATAL_FAILURE(MakeContactForAMoment(*camera));
+                for (const double fps : {9, 10})
+                    EXPECT_NE(vy_SetFrameRate(handle, fps, nullptr), 0);
+                EXPECT_NE(Tell(vy_Exposure, VY_EXPOSURE_SET_LONG, 1u), 0);
+            });
+            EXPECT_EQ(timing(), before);
+        }
+        ASSERT_EQ(vy_ExitCamera(std::exchange(handle, 0)), 0);
+        camera->Unplug();
+    }
 }
 
 TEST_F(CameraTest, EachPlugIsToldAlsoWhenTheCameraCannotBeConnected)

@@ -8,6 +8,7 @@
 #include "oslib/one_of.h"
 
 #include <algorithm>
+#include <utility>
 
 using camera::ToU32;
 
@@ -181,12 +182,15 @@ int CE2vEV76C570::SetLongExposure(uint32_t on)
         return kAccessDenied;
     if (on && IsMerging()) // whose readings are short
         return kNotSupported;
-    m_longExposure = on != 0;
-    return Guarded([&] {
+    const bool before = std::exchange(m_longExposure, on != 0);
+    const int code = Guarded([&] {
         WriteFrameRate(FrameRate());
         if (!m_longExposure) // which may be too long for the frame now
             WriteExposure(ExposureMs());
     });
+    if (code != kSuccess)
+        m_longExposure = before;
+    return code;
 }
 
 uint32_t CE2vEV76C570::RaiseFineExposure(ExposureCount count) const

@@ -85,9 +85,7 @@ double CCCDTiming::ApplyFrameRate(double fps, int clock, bool noFlush)
 
     const int former = std::exchange(m_state.vdExtension, extension);
     m_frontEnd.Set12("VDLEN", static_cast<uint16_t>(GetReadoutLines() + extension));
-    if (noFlush)
-        m_frontEnd.Set12("SUBCKNUM", 0);
-    else if (!m_frontEnd.Write("VDLEN")) {
+    if (!noFlush && !m_frontEnd.Write("VDLEN")) {
         m_state.vdExtension = former;
         return kFailed;
     }
