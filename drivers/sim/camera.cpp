@@ -408,10 +408,17 @@ void CameraState::LoseAnswer(uint32_t n)
     m_loseAnswerAt = n;
 }
 
-bool CameraState::LosesAnswer()
+// The driver itself keeps buffers and events, without the cable. The next answer gets lost in place of
+// theirs.
+bool CameraState::LosesAnswer(uint32_t code)
 {
+    constexpr uint32_t kLocal[]{request::RegisterBuffers, request::UnregisterBuffers, request::Completions,
+                                request::RegisterEvent,   request::UnregisterEvent,   request::CaptureEvents};
+    const bool isLocal = std::ranges::count(kLocal, code) != 0;
     const std::lock_guard lock(m_mutex);
-    return m_loseAnswerAt > 0 && --m_loseAnswerAt == 0;
+    if (m_loseAnswerAt == 0 || (m_loseAnswerAt == 1 && isLocal))
+        return false;
+    return --m_loseAnswerAt == 0;
 }
 
 void CameraState::FailInARow(uint32_t requests)
@@ -488,7 +495,7 @@ NtStatus Session::Control(uint32_t code, Buffer buffer)
     m_camera->Log(code, buffer);
     if (const auto status = m_camera->TestAnswer(code, buffer))
         return *status;
-    const bool isAnswerLost = m_camera->LosesAnswer();
+    const bool isAnswerLost = m_camera->LosesAnswer(code);
     const NtStatus status = CarryOut(code, buffer);
     if (!isAnswerLost)
         return status;

@@ -97,7 +97,7 @@ public:
     void FailInARow(uint32_t requests);
     void Override(uint32_t code, OwnAnswer answer);
     std::optional<NtStatus> TestAnswer(uint32_t code, std::span<uint8_t> buffer);
-    bool LosesAnswer();
+    bool LosesAnswer(uint32_t code);
 
 private:
     bool Fails(uint32_t code, std::span<const uint8_t> buffer);
