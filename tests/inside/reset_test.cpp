@@ -372,7 +372,7 @@ TEST_F(StoppedSequencer, LeavesTheCameraAsItIsSet)
         const auto choose = [&](uint32_t set) {
             const int32_t shift = 32 * int32_t(1 - set);
             ASSERT_EQ(Tell(vy_AOI, VY_AOI_MOVE, VY_PAIR{area.x + shift, area.y + shift}), 0);
-            ASSERT_EQ(vy_SetHardwareGain(handle, int32_t(40 * (1 - set)), VY_KEEP, VY_KEEP, VY_KEEP), 0);
+            ASSERT_EQ(vy_SetHardwareGain(handle, int32_t(100 * (1 - set)), VY_KEEP, VY_KEEP, VY_KEEP), 0);
         };
         ASSERT_NO_FATAL_FAILURE(Sequence({VY_SEQUENCED_X, VY_SEQUENCED_Y, VY_SEQUENCED_GAIN}, 2, choose));
         EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = area.x + 32, .top = area.y + 32}));

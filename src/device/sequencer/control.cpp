@@ -385,6 +385,12 @@ Path SequencerControl::GetPath(uint32_t index)
 class SequencerControl::Recorder
 {
 public:
+    enum class Registers
+    {
+        All,
+        Written, // by the library since the camera was opened
+    };
+
     explicit Recorder(CDevice& device)
         : m_device(device),
           m_registers(SensorChannel(device)),
@@ -395,11 +401,12 @@ public:
             channel->BeginBatch();
     }
 
-    void AddFeature(int32_t feature)
+    void AddFeature(int32_t feature, Registers which = Registers::All)
     {
         const RegisterStore& store = m_device.sensor->GetSequencer()->GetRegisterStore(feature);
         for (const auto& [key, bytes] : store)
-            AddRegister(key, bytes);
+            if (which == Registers::All || !bytes.empty())
+                AddRegister(key, bytes);
         if (store.empty() && feature == Flash)
             AddFlash();
     }
@@ -513,7 +520,7 @@ void SequencerControl::RepeatSettings()
     Recorder recorder(m_device);
     for (int32_t feature : m_enabledFeatures)
         if (registers->HasFeature(feature))
-            recorder.AddFeature(feature);
+            recorder.AddFeature(feature, Recorder::Registers::Written);
     recorder.Flush(kAtOnce);
 
     // Some write the place by a way that nobody records.
