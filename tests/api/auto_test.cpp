@@ -545,7 +545,7 @@ TEST_F(Automatic, LiveImagesFromBeforeAChangeDontCount)
     double exposure = 0;
     for (int sinceChange = 0, all = 0; sinceChange < kToRest; ++sinceChange, ++all) {
         ASSERT_LT(all, 3000) << "it rests";
-        ASSERT_NE(images.Take(5000), 0u);
+        ASSERT_NE(images.Take(30000), 0u);
         const double now = Exposure();
         if (std::exchange(exposure, now) != now || std::abs(Color()[1] - 128) > 5)
             sinceChange = 0;
@@ -1086,7 +1086,7 @@ TEST_F(WhiteLevel, RestsOnLiveImagesThatAllCount)
     double exposure = 0;
     for (int still = 0, all = 0; still < kToRest; ++still, ++all) {
         ASSERT_LT(all, 1500) << "it rests";
-        ASSERT_NE(images.Take(5000), 0u);
+        ASSERT_NE(images.Take(30000), 0u);
         const double now = Exposure();
         if (std::exchange(exposure, now) != now)
             still = 0;

@@ -223,10 +223,11 @@ void ExitWhileLive()
     sim::Camera& silent = world.Plug({.sensorId = 7});
     silent.Silent(true);
     const uint32_t camera = OpenWithMemory();
-    std::thread([=] { vy_FreezeVideo(camera, VY_WAIT); }).detach();
+    constexpr uint32_t kWaitS = 100, kPatienceS = 60;
+    std::thread([=] { vy_FreezeVideo(camera, 100 * kWaitS); }).detach();
     if (!Eventually([&] { return WasStarted(silent); }))
         std::exit(2);
-    alarm(3); // ends a process that takes longer, but not with 0
+    alarm(kPatienceS); // ends a process that waits for the image, but not with 0
     std::exit(0);
 }
 

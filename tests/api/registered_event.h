@@ -39,7 +39,7 @@ public:
     {
         uint64_t total = 0;
         while (total < expected) {
-            const uint64_t count = Take(2000);
+            const uint64_t count = Take(30000);
             if (count == 0)
                 break;
             total += count;

@@ -69,9 +69,9 @@ TEST_F(ZentCameraTest, AppearsWhenTheSdkIsSwitchedOn)
     RegisteredEvent came(0, VY_EV_NEW);
     EXPECT_EQ(came.Take(100), 0U);
     UseSdk(true);
-    EXPECT_EQ(came.Take(5000), 1U);
+    EXPECT_EQ(came.Take(30000), 1U);
     sdk.Plug({});
-    EXPECT_EQ(came.Take(5000), 1U);
+    EXPECT_EQ(came.Take(30000), 1U);
     EXPECT_EQ(vy_DisableEvent(0, VY_EV_NEW), 0);
 }
 

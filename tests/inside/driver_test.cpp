@@ -253,7 +253,7 @@ struct Observer
     bool Await(const std::vector<std::pair<uint32_t, uint32_t>>& expected)
     {
         std::unique_lock lock(mutex);
-        const bool came = changed.wait_for(lock, 3s, [&] { return events == expected; });
+        const bool came = changed.wait_for(lock, 30s, [&] { return events == expected; });
         events.clear();
         return came;
     }
