@@ -167,10 +167,10 @@ public:
     explicit CSequence(CMemory& memory) : m_memory(memory) {}
 
     int AddImage(uint32_t memoryId);
-    int
-    RemoveImage(uint32_t memoryId); // every place it has; kImageLocked while the application has it locked
-    int Clear();                    // kImageLocked, nothing removed, while the application has one locked
-    void StartAnewWithNextAdd();    // the next added memory replaces all
+    // Both answer kImageLocked, and remove nothing, while the application has one of them locked.
+    int RemoveImage(uint32_t memoryId); // every place it has
+    int Clear();
+    void StartAnewWithNextAdd(); // the next added memory replaces all
 
     uint32_t GetLength() const;
     int GetImageAt(uint32_t index, uint32_t* memoryId) const;

@@ -58,8 +58,16 @@ int CCameraSonyImx::GiveFrameTimes(double shortestUs, double longestUs, double* 
 
 VY_RANGE_D CCameraSonyImx::GetFrameTimes()
 {
+    return GetFrameTimes(m_set.triggered);
+}
+
+VY_RANGE_D CCameraSonyImx::GetFrameTimes(bool triggered)
+{
     VY_RANGE_D range{};
-    Check(GetFrameRateRange(&range.min, &range.max, &range.inc, {}));
+    const bool present = std::exchange(m_set.triggered, triggered);
+    const int code = GetFrameRateRange(&range.min, &range.max, &range.inc, {});
+    m_set.triggered = present;
+    Check(code);
     return range;
 }
 
@@ -164,9 +172,7 @@ void CCameraSonyImx::UpdateFrameRate()
 {
     if (m_keepFrameRate && m_set.frameRate != 0)
         return SetFrameRateInternal(FitFrameRate(m_set.frameRate));
-    const bool triggered = std::exchange(m_set.triggered, m_set.ratePlace.triggered);
-    const VY_RANGE_D times = GetFrameTimes();
-    m_set.triggered = triggered;
+    const VY_RANGE_D times = GetFrameTimes(m_set.ratePlace.triggered);
     const double lowest = 1 / times.max;
     SetFrameRateInternal(FitFrameRate(lowest + m_set.ratePlace.position * (1 / times.min - lowest)));
 }

@@ -424,7 +424,8 @@ protected:
     double CapLongFrame(double microseconds) const;
     int GiveFrameTimes(double shortestUs, double longestUs, double* minimum, double* maximum,
                        double* increment) const;
-    VY_RANGE_D GetFrameTimes(); // seconds
+    VY_RANGE_D GetFrameTimes();               // seconds
+    VY_RANGE_D GetFrameTimes(bool triggered); // as they would be
     double FitFrameRate(double fps);
     double FitExposure(double ms);
     void SetFrameLength(uint32_t lines);
