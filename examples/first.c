@@ -52,7 +52,7 @@ int main(void)
     /* Images go into these memories in turn; a queue keeps them until they are fetched. */
     VY_PAIR size; /* some cameras begin with less than the whole sensor */
     vy_AOI(camera, VY_AOI_GET_SIZE, &size, sizeof size);
-    vy_SetColorMode(camera, VY_SET_CM_RGB24);
+    vy_SetColorMode(camera, VY_CM_BGR8_PACKED);
     for (int i = 0; i < MEMORIES; i++) {
         char* memory;
         int32_t id;
