@@ -323,6 +323,26 @@ TEST_F(ZentColors, AreAlikeInLiveSingleAndConvertedImages)
     }
 }
 
+TEST_F(ZentColors, HaveTheDepthOfTheLoadedSet)
+{
+    for (const zent_sim::Model model : {zent_sim::Model::PackedMono, zent_sim::Model::PackedColor}) {
+        OpenModel(model);
+        for (const Mode& mode : kModes) {
+            if (mode.depth == 8 || isGrey != (mode.channels == 1))
+                continue;
+            SCOPED_TRACE(mode.mode);
+            ASSERT_EQ(vy_SetColorMode(handle, mode.mode), 0);
+            ASSERT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_SAVE, nullptr, 0), 0);
+            ASSERT_EQ(vy_SetColorMode(handle, isGrey ? VY_CM_MONO8 : VY_CM_BGR8_PACKED), 0);
+            ASSERT_EQ(vy_ParameterSet(handle, VY_PARAMETER_SET_LOAD, nullptr, 0), 0);
+            EXPECT_EQ(vy_SetColorMode(handle, VY_GET_COLOR_MODE), mode.mode);
+            EXPECT_EQ(FirstDifference(Take(isGrey ? Steps : Slopes, mode.bits), mode), "");
+        }
+        Close();
+        zent->Unplug();
+    }
+}
+
 TEST_F(ZentColors, StayWhenHotPixelsAreLookedFor)
 {
     for (const zent_sim::Model model : {zent_sim::Model::Color, zent_sim::Model::PackedColor}) {

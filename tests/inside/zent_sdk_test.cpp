@@ -264,7 +264,7 @@ TEST(ZentPixelFormats, MeetThePixelTypes)
     EXPECT_EQ(PixelFormatAliases("BayerRG10").size(), 11u);
     EXPECT_EQ(PixelFormatAliases("Mono12").size(), 2u);
     EXPECT_EQ(ColorModeOfFormatName("BayerGB8"), 1);
-    EXPECT_FALSE(ColorModeOfFormatName("Mono10g40ORX"));
+    EXPECT_EQ(ColorModeOfFormatName("Mono10g40ORX"), 34);
 }
 
 TEST_F(ZentStream, DeliversFramesInOrder)
