@@ -345,6 +345,11 @@ TEST_F(ZentSignals, ATriggerThatIsSetAgainReachesTheCameraThatHasGotOtherSetting
     startTriggered();
     EXPECT_EQ(Command(VY_PARAMETER_SET_LOAD_FILE, "set"), 0);
     startTriggered();
+    for (const uint32_t save : {VY_PARAMETER_SET_SAVE, VY_PARAMETER_SET_SAVE_FILE}) {
+        EXPECT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_OFF), 0);
+        EXPECT_EQ(Command(save, "untriggered"), 0);
+        startTriggered();
+    }
 }
 
 TEST_F(ZentSignals, SurviveUnplugging)
