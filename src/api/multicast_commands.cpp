@@ -58,6 +58,8 @@ public:
     int32_t Join(uint32_t handle, uint32_t group, uint32_t adapter)
     {
         const std::lock_guard lock(m_mutex);
+        if (GetLibrary().CheckCameraHandle(handle) != kSuccess)
+            return kInvalidHandle; // closed in the meantime: it has left already
         if (!m_socket.IsOpen()) {
             if (const NtStatus status = Open()) {
                 m_socket.Close();
@@ -347,6 +349,8 @@ int32_t MulticastCommand(uint32_t id, uint32_t command, void* parameter, uint32_
 
 void FollowGroupOfCamera(uint32_t handle)
 {
+    static std::mutex mutex;             // comes after a camera's own, which is locked while it is opened
+    const std::lock_guard inTurn(mutex); // what was read last is joined last
     bool canStreamToGroup = false;
     VY_DEVICE_INFO info{};
     const uint32_t deviceId = DeviceIdOf(handle, canStreamToGroup);

@@ -8,7 +8,9 @@
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
+#include <functional>
 #include <iterator>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -142,6 +144,34 @@ TEST_F(NetworkTest, ThisMachineIsInTheGroupWhileTheCameraStreamsToIt)
     handle = 0;
     Open(world.Plug({.sensorId = 7}));
     EXPECT_FALSE(IsInGroup(group)) << "another camera has the handle";
+}
+
+TEST_F(NetworkTest, GroupIsNotJoinedForACameraThatIsClosedMeanwhile)
+{
+    VY_DEVICE_INFO info{};
+    info.flags = 0x80; // it streams to the group
+    info.group = 239 | 87 << 8 | 7 << 16 | 1 << 24;
+    info.adapter_ip = 127 | 1 << 24;
+    sim::Camera& plugged = world.PlugGigE();
+    const auto number = int32_t(plugged.DeviceId());
+    uint8_t record[8]{};
+    const std::function<void()> switches[] = {
+        [&] { vy_IpConfig(number, {}, VY_IP_CONFIG_SET_MULTICAST, record, sizeof record); },
+        [&] { Multicast(handle, VY_MULTICAST_SET, 1); },
+    };
+    for (const auto& switchGroup : switches) {
+        Open(plugged);
+        world.Answer(request::DeviceInformation, [&](std::span<uint8_t> buffer) {
+            if (const uint32_t open = std::exchange(handle, 0))
+                std::thread([=] { EXPECT_EQ(vy_ExitCamera(open), 0); }).join();
+            std::memcpy(buffer.data(), &info, sizeof info);
+            return kStatusSuccess;
+        });
+        switchGroup();
+        world.Answer(request::DeviceInformation, nullptr);
+        EXPECT_EQ(handle, 0u);
+        EXPECT_FALSE(IsInGroup(info.group)) << &switchGroup - switches;
+    }
 }
 
 TEST_F(NetworkTest, GroupIsFollowedWhileTheCameraIsOpen)
