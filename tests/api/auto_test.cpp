@@ -751,24 +751,31 @@ TEST_F(Automatic, WhiteBalanceOnceMakesGreyOfLampLightWithoutGainsBefore)
     BalanceOnce(5);
 }
 
-// Their steps change a colour by more than the tolerance.
+// Their steps change a colour by more than the tolerance, those of the second one as much as another light.
 TEST_F(Automatic, WhiteBalanceRestsBetweenCoarseStepsAndOnceEndsThere)
 {
     constexpr uint16_t mt9t001 = 10, mt9v403 = 17;
+    const std::vector<std::array<uint8_t, 3>> lights{{110, 100, 60}, {110, 100, 72},  {110, 100, 84},
+                                                     {110, 100, 96}, {110, 100, 108}, {79, 97, 115},
+                                                     {130, 118, 96}, {58, 72, 82}};
     for (const uint16_t sensorId : {mt9t001, mt9v403}) {
         ChangeCamera(sensorId);
         Watch(sim::Wall(120, 120, 120));
         Expose(60);
         Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
-        for (const uint8_t blue : {60, 72, 84, 96, 108}) {
-            SCOPED_TRACE(testing::Message() << "sensor " << sensorId << ", blue " << int(blue));
-            camera->Pattern(sim::Wall(110, 100, blue));
+        for (const auto& [red, green, blue] : lights) {
+            SCOPED_TRACE(testing::Message() << "sensor " << sensorId << ", light " << int(red) << ' '
+                                            << int(green) << ' ' << int(blue));
+            camera->Pattern(sim::Wall(red, green, blue));
             TakeImages(60);
-            const auto gain = [&] { return vy_SetHardwareGain(handle, VY_GET_BLUE_GAIN, 0, 0, 0); };
-            const int32_t last = gain();
+            const auto gains = [&] {
+                return std::pair{vy_SetHardwareGain(handle, VY_GET_RED_GAIN, 0, 0, 0),
+                                 vy_SetHardwareGain(handle, VY_GET_BLUE_GAIN, 0, 0, 0)};
+            };
+            const auto last = gains();
             for (int image = 0; image < 12; ++image) {
                 TakeImages();
-                EXPECT_EQ(gain(), last);
+                EXPECT_EQ(gains(), last);
             }
             Set(VY_AUTO_SET_WB_ONCE, 1);
             EXPECT_TRUE(Becomes([&] { return Get(VY_AUTO_GET_WB) == 0; }));

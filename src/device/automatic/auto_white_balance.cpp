@@ -126,11 +126,12 @@ bool CAutoWBCtrl::FollowGreen(Color color, const Gains& gains, int32_t* change)
     const int32_t mean = std::max(1, channel.info.mean), factor = Factor(color, gains[color]);
     const int32_t next =
         NextFactor(VY_GAIN_FACTOR_GET_RED + uint32_t{color}, gains[color], channel.info.error < 0 ? -1 : 1);
+    const int32_t step = next > 0 ? std::abs(next - factor) : 0;
+    const double effect = 2.0 * mean * step / factor; // at most: the colour correction adds to it
     const int32_t input = regulator.GetCorrection(mean, factor);
-    if (channel.tried.IsBest(factor, next, channel.info.error, mean) ||
+    if (channel.tried.IsBest(factor, next, channel.info.error, mean, effect) ||
         regulator.Step(channel.info.error, input, change))
         return true;
-    const int32_t step = next > 0 ? std::abs(next - factor) : 0;
     *change = AtLeastOneStep(*change, input, step, step * 3 / 4);
     return false;
 }

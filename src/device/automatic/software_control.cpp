@@ -71,7 +71,7 @@ bool CAutoRegulator::Step(int32_t error, int32_t input, int32_t* output)
     return isSettled;
 }
 
-bool TriedSteps::IsBest(int32_t step, int32_t next, int32_t error, int32_t brightness)
+bool TriedSteps::IsBest(int32_t step, int32_t next, int32_t error, int32_t brightness, double coarseStep)
 {
     constexpr int32_t kNoise = 2;        // of the brightness, in steady light
     constexpr double kLargestStep = 0.4; // of the brightness; more is another light
@@ -85,10 +85,11 @@ bool TriedSteps::IsBest(int32_t step, int32_t next, int32_t error, int32_t brigh
             m_tries[0] = {step, error};
         return m_isBest;
     }
+    const bool takeTurns = m_tries.back().step == step;
+    const double largest = std::max(kLargestStep * brightness, takeTurns ? coarseStep : 0);
     const auto isOneStepTooFar = [&](const Try& since) {
         return since.step == next && (since.error < 0) != (error < 0) &&
-               std::abs(since.error) >= std::abs(error) &&
-               std::abs(since.error - error) <= kLargestStep * brightness;
+               std::abs(since.error) >= std::abs(error) && std::abs(since.error - error) <= largest;
     };
     m_isBest = isSameLight && std::any_of(m_tries.begin(), before, isOneStepTooFar);
     std::shift_right(m_tries.begin(), m_tries.end(), 1);

@@ -46,8 +46,9 @@ class TriedSteps
 public:
     // The next step is the one that the error of this brightness calls for. True: it was tried since this one
     // had the same error, and was as far off on the other side. This one then stays the best until the error
-    // changes.
-    bool IsBest(int32_t step, int32_t next, int32_t error, int32_t brightness);
+    // changes. Coarse steps change the error as much as another light does, by up to coarseStep: that counts
+    // when the two have taken turns for long.
+    bool IsBest(int32_t step, int32_t next, int32_t error, int32_t brightness, double coarseStep = 0);
 
 private:
     struct Try
