@@ -349,8 +349,10 @@ int32_t MulticastCommand(uint32_t id, uint32_t command, void* parameter, uint32_
 
 void FollowGroupOfCamera(uint32_t handle)
 {
-    static std::mutex mutex;             // comes after a camera's own, which is locked while it is opened
-    const std::lock_guard inTurn(mutex); // what was read last is joined last
+    // One for each camera, so that none waits for another's driver. It comes after the camera's own, which is
+    // locked while it is opened.
+    static std::mutex mutexes[CLibrary::kMaxHandle + 1];
+    const std::lock_guard inTurn(mutexes[handle]); // what was read last is joined last
     bool canStreamToGroup = false;
     VY_DEVICE_INFO info{};
     const uint32_t deviceId = DeviceIdOf(handle, canStreamToGroup);

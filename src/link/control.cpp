@@ -460,6 +460,12 @@ void CaptureControl::ForceConfigPush()
     m_forcePush = true;
 }
 
+void CaptureControl::OnTriggerHandedOver()
+{
+    std::lock_guard lock(m_state);
+    m_forcePush |= std::memcmp(&m_applied.trigger, &m_wanted.trigger, sizeof m_wanted.trigger) != 0;
+}
+
 bool CaptureControl::PushTiming()
 {
     if (!m_open)

@@ -75,7 +75,8 @@ public:
         return true;
     }
     void ForceConfigPush();
-    bool PushTiming(); // time-outs, trigger delay and count: at once
+    void OnTriggerHandedOver(); // the camera has the wanted one, which the driver may not know of
+    bool PushTiming();          // time-outs, trigger delay and count: at once
     bool PushIoBlock();
     bool SetConfigTimeouts(uint32_t timeoutA, uint32_t timeoutB);
     // As they were set. The configuration has others where the camera can't begin so early.

@@ -63,7 +63,7 @@ void HandOverTrigger(CDevice& device, const virtual_device::zent::NodeMap& featu
     device.link.GetTriggerDelay(&trigger.delay);
     device.link.GetImagesPerTrigger(&trigger.count);
     virtual_device::zent::SetTrigger(features, trigger);
-    device.link.Control()->ForceConfigPush(); // the next start may want the one before
+    device.link.Control()->OnTriggerHandedOver(); // the next start may want the one before
 }
 
 class ParameterSet : public IParameterSetImpl

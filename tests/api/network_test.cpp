@@ -6,9 +6,11 @@
 #include "tests/settings_folder.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <fstream>
 #include <functional>
+#include <future>
 #include <iterator>
 #include <thread>
 #include <utility>
@@ -172,6 +174,24 @@ TEST_F(NetworkTest, GroupIsNotJoinedForACameraThatIsClosedMeanwhile)
         EXPECT_EQ(handle, 0u);
         EXPECT_FALSE(IsInGroup(info.group)) << &switchGroup - switches;
     }
+}
+
+TEST_F(NetworkTest, OtherCamerasOpenWhileTheDriverIsSlowToTellAGroup)
+{
+    Open(world.PlugGigE());
+    uint32_t other = world.Plug().DeviceId() | kByDevice;
+    std::future<int32_t> opened;
+    world.Answer(request::DeviceInformation, [&](auto) {
+        if (!opened.valid())
+            opened = std::async(std::launch::async, vy_InitCamera, &other, 0);
+        EXPECT_EQ(opened.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+        return kStatusPending;
+    });
+    uint8_t record[8]{};
+    vy_IpConfig(int32_t(camera->DeviceId()), {}, VY_IP_CONFIG_SET_MULTICAST, record, sizeof record);
+    ASSERT_TRUE(opened.valid());
+    EXPECT_EQ(opened.get(), 0);
+    EXPECT_EQ(vy_ExitCamera(other), 0);
 }
 
 TEST_F(NetworkTest, GroupIsFollowedWhileTheCameraIsOpen)

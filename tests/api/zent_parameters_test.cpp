@@ -1,6 +1,7 @@
 // All settings of a camera of the Zent SDK saved, reset and loaded, and what else the camera keeps or tells.
 #include "tests/api/registered_event.h"
 #include "tests/api/zent_fixture.h"
+#include "tests/eventually.h"
 #include "tests/settings_folder.h"
 #include "tests/test_window.h"
 
@@ -350,6 +351,19 @@ TEST_F(ZentSignals, ATriggerThatIsSetAgainReachesTheCameraThatHasGotOtherSetting
         EXPECT_EQ(Command(save, "untriggered"), 0);
         startTriggered();
     }
+}
+
+TEST_F(ZentSignals, MissedTriggersStayCountedWhenASetIsSaved)
+{
+    const Memory memory = Allocate(32);
+    ASSERT_EQ(vy_SetImageMem(handle, memory.address, memory.id), 0);
+    ASSERT_EQ(vy_SetExternalTrigger(handle, VY_TRIGGER_RISING | VY_TRIGGER_ALLOW_LIVE), 0);
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_DONT_WAIT), 0);
+    ASSERT_TRUE(Eventually([&] { return zent->IsAcquiring(); }));
+    zent->MissTrigger();
+    EXPECT_EQ(Command(VY_PARAMETER_SET_SAVE), 0);
+    EXPECT_EQ(vy_CameraStatus(handle, VY_STATUS_MISSED_TRIGGERS, VY_GET_STATUS), 1);
+    EXPECT_EQ(vy_StopLiveVideo(handle, VY_WAIT), 0);
 }
 
 TEST_F(ZentSignals, SurviveUnplugging)
