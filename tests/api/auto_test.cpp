@@ -751,6 +751,21 @@ TEST_F(Automatic, WhiteBalanceOnceMakesGreyOfLampLightWithoutGainsBefore)
     BalanceOnce(5);
 }
 
+// Red is as far below green in the second light, but now the next gain makes them equal.
+TEST_F(Automatic, WhiteBalanceLeavesACoarseStepWhenTheLightGetsDim)
+{
+    constexpr uint16_t mt9v403 = 17;
+    ChangeCamera(mt9v403);
+    Watch(sim::Wall(91, 113, 103));
+    Expose(60);
+    Set(VY_AUTO_SET_WB, VY_WB_KIND_GAINS);
+    TakeImages(60);
+    camera->Pattern(sim::Wall(48, 70, 60));
+    TakeImages(60);
+    const auto [blue, green, red] = Color();
+    EXPECT_NEAR(red, green, 6);
+}
+
 // Their steps change a colour by more than the tolerance, those of the second one as much as another light.
 TEST_F(Automatic, WhiteBalanceRestsBetweenCoarseStepsAndOnceEndsThere)
 {

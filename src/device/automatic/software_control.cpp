@@ -75,10 +75,12 @@ bool TriedSteps::IsBest(int32_t step, int32_t next, int32_t error, int32_t brigh
 {
     constexpr int32_t kNoise = 2;        // of the brightness, in steady light
     constexpr double kLargestStep = 0.4; // of the brightness; more is another light
+    const double usual = kLargestStep * brightness, coarsest = std::max(usual, coarseStep);
     const auto before = std::ranges::find(m_tries, step, &Try::step);
     const bool isSameLight = before != m_tries.end() && std::abs(before->error - error) <= kNoise;
     if (before == m_tries.begin()) { // it hasn't moved
-        m_isBest = m_isBest && isSameLight;
+        // In another light with the same error, the next step may be closer.
+        m_isBest = m_isBest && isSameLight && 2 * (std::abs(error) - kNoise) <= coarsest;
         if (!isSameLight)
             m_tries = {}; // they tell nothing of another light
         if (!m_isBest)
@@ -86,7 +88,7 @@ bool TriedSteps::IsBest(int32_t step, int32_t next, int32_t error, int32_t brigh
         return m_isBest;
     }
     const bool takeTurns = m_tries.back().step == step;
-    const double largest = std::max(kLargestStep * brightness, takeTurns ? coarseStep : 0);
+    const double largest = takeTurns ? coarsest : usual;
     const auto isOneStepTooFar = [&](const Try& since) {
         return since.step == next && (since.error < 0) != (error < 0) &&
                std::abs(since.error) >= std::abs(error) && std::abs(since.error - error) <= largest;
