@@ -25,6 +25,7 @@ constexpr uint32_t kEventRoom = 20;
 constexpr milliseconds kConfigTimeout{5000};
 constexpr uint32_t kCloseTimeout = 10000; // ms
 constexpr milliseconds kRegisterPatience{200};
+constexpr milliseconds kUntilEvent{20};       // of a request that the driver has carried out
 constexpr milliseconds kEventPatience{12000}; // nobody waits longer for what the driver reports
 
 // A network camera may lose its link for some seconds without being taken for unplugged.
@@ -250,11 +251,8 @@ bool CaptureControl::Release(uint32_t timeoutMs)
         --m_holds;
     if (m_holds > 0 || GetState() != CaptureCode::Hold)
         return true;
-    const auto release = [&] {
-        return PushConfigIfChanged() &&
-               Send({uint32_t(CaptureCode::Release), 0, 1, 0, 0}, timeoutMs, nullptr, nullptr);
-    };
-    if (release() || release()) // a request that gets lost must not end the images
+    if (PushConfigIfChanged() &&
+        Send({uint32_t(CaptureCode::Release), 0, 1, 0, 0}, timeoutMs, nullptr, nullptr))
         return true;
     {
         std::lock_guard state(m_state);
@@ -308,8 +306,11 @@ bool CaptureControl::PushConfigIfChanged()
         m_configApplied = false;
         m_forcePush = true; // until the driver tells that it has this one, it may have either
     }
-    CaptureConfigRecord buffer = wanted;
-    if (m_link.Driver().DeviceIoRequest(request::CaptureConfiguration, &buffer, sizeof buffer))
+    const auto send = [&] { // the SDK's cameras have no driver that sends it again by itself
+        CaptureConfigRecord buffer = wanted;
+        return m_link.Driver().DeviceIoRequest(request::CaptureConfiguration, &buffer, sizeof buffer);
+    };
+    if (send() && send())
         return false;
 
     std::unique_lock lock(m_state);
@@ -320,6 +321,8 @@ bool CaptureControl::PushConfigIfChanged()
     return true;
 }
 
+// A request that gets lost is sent again. When only its answer did, the driver's event tells so, and a second
+// start would be a second image.
 bool CaptureControl::Send(CaptureStateRequest request, uint32_t timeoutMs, uint32_t* sequence, bool* timedOut)
 {
     const CaptureCode code{request.request};
@@ -339,13 +342,21 @@ bool CaptureControl::Send(CaptureStateRequest request, uint32_t timeoutMs, uint3
         if (sequence)
             *sequence = request.sequence;
     }
-    const bool sent = m_link.Driver().DeviceIoRequest(request::CaptureState, &request, sizeof request) == 0;
-
-    std::unique_lock lock(m_state);
-    const bool done = sent && AwaitReply(lock, request, changes, timeoutMs, timedOut);
+    bool isLost = true, isDone = false;
+    for (int attempt = 1; attempt <= 2 && isLost && !isDone; ++attempt) {
+        CaptureStateRequest reply = request; // drivers write over what they are asked, also those that fail
+        const int code = m_link.Driver().DeviceIoRequest(request::CaptureState, &reply, sizeof reply);
+        isLost = code != kSuccess && code != kNoCamera;
+        std::unique_lock lock(m_state);
+        if (isLost)
+            isDone = m_changed.wait_for(lock, kUntilEvent, [&] { return m_completed == request.sequence; });
+        else
+            isDone = code == kSuccess && AwaitReply(lock, reply, changes, timeoutMs, timedOut);
+    }
+    std::lock_guard lock(m_state);
     m_starting = false;
     m_changed.notify_all();
-    return done;
+    return isDone;
 }
 
 bool CaptureControl::AwaitReply(std::unique_lock<std::mutex>& lock, const CaptureStateRequest& request,

@@ -74,10 +74,26 @@ struct LostRequest : CameraTest
         });
     }
 
+    // The n-th that starts, holds or stops a capture, or only its answer. Counts the starts that are heard.
+    void LoseOfCapture(int n, bool onlyAnswer)
+    {
+        starts = 0;
+        LoseIf([=, this, left = n](uint32_t code, std::span<uint8_t> bytes) mutable {
+            if (code != request::CaptureState)
+                return false;
+            const bool isLost = --left == 0;
+            if (isLost && onlyAnswer)
+                camera->LoseAnswer(1);
+            starts += CaptureCode{bytes[0]} == CaptureCode::Run && (!isLost || onlyAnswer);
+            return isLost && !onlyAnswer;
+        });
+    }
+
     bool IsLive() { return vy_CaptureVideo(handle, VY_GET_LIVE) == 1; }
 
     static constexpr int kEach = 1000;
 
+    std::atomic<int> starts = 0;
     const SettingsFolder settings;
 };
 
@@ -100,6 +116,41 @@ TEST_F(LostRequest, ToStopDoesNotMakeASingleImageOneOfTheLiveOnes)
     Lose(request::CaptureState);
     ASSERT_EQ(vy_FreezeVideo(handle, VY_DONT_WAIT), 0);
     EXPECT_FALSE(IsLive());
+}
+
+// Nor does its answer. A second start would be a second image.
+TEST_F(LostRequest, OfACaptureCostsNoImage)
+{
+    constexpr int kLongMs = 30000;
+    Start(world.Plug({.sensorId = 11}));
+    double rate = 5;
+    int32_t top = 0;
+    const struct
+    {
+        const char* name;
+        bool isLive;
+        std::function<int32_t()> call;
+    } captures[]{
+        {"still", false, [&] { return vy_FreezeVideo(handle, VY_WAIT); }},
+        {"held", true, [&] { return vy_SetFrameRate(handle, ++rate, nullptr); }},
+        {"stopped", true, [&] { return vy_SetImageAOI(handle, 0, top += 4, width, height); }},
+    };
+    RegisteredEvent images(handle, VY_EV_IMAGE);
+    for (const auto& [name, isLive, call] : captures) {
+        if (isLive && !IsLive())
+            ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+        for (const auto [n, onlyAnswer] : {std::pair{1, false}, {1, true}, {2, false}, {2, true}}) {
+            SCOPED_TRACE(testing::Message() << name << (onlyAnswer ? ", answer " : ", request ") << n);
+            LoseOfCapture(n, onlyAnswer);
+            EXPECT_EQ(call(), 0);
+            LoseIf([](auto...) { return false; });
+            images.Take();
+            if (isLive)
+                EXPECT_NE(images.Take(kLongMs), 0u);
+            else
+                EXPECT_EQ(starts, 1);
+        }
+    }
 }
 
 TEST_F(LostRequest, AboutTheFlashLeavesNoneThatWaitsForTriggers)
@@ -442,6 +493,18 @@ TEST_F(LostZentRequest, LeavesTriggerAndFlashToTheCamera)
     OpenFirst();
     EXPECT_EQ(sdk.Failures(), 1u);
     EXPECT_EQ(debounces(), all);
+}
+
+TEST_F(LostZentRequest, LeavesTheStill)
+{
+    uint32_t lost = 0;
+    for (const char* const function : {"CommandNode_Execute", "BooleanNode_SetValue"}) { // start and settings
+        SCOPED_TRACE(function);
+        ASSERT_EQ(vy_SetImageAOI(handle, 0, 0, lost == 0 ? 64 : 128, 64), 0);
+        sdk.Fail(function);
+        EXPECT_EQ(TakeImage(), 0);
+        EXPECT_EQ(sdk.Failures(), ++lost);
+    }
 }
 
 }

@@ -231,7 +231,7 @@ int CCaptureEngine::CaptureVideo(int32_t wait, bool checkMemories)
     if (running && ((link.IsLiveEndless(&live) && live) || !IsFinished()))
         return kCaptureRunning;
     if (running) {
-        if (int code = EndPrevious())
+        if (int code = link.StopLive(VY_DONT_WAIT)) // a start would take it for its own
             return code;
     }
     if (!link.IsTriggerActive(&triggered))
@@ -278,7 +278,7 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
             return code;
     }
     if (running && ((link.IsLiveEndless(&live) && live) || IsFinished())) {
-        if (int code = EndPrevious())
+        if (int code = link.StopLive(VY_DONT_WAIT))
             return code;
     }
 
@@ -296,15 +296,6 @@ int CCaptureEngine::FreezeVideo(int32_t wait)
     // With the image it has ended, though the driver's word of it may still be on its way.
     std::ignore = link.StopLive(VY_DONT_WAIT);
     return code != kSuccess ? code : ResultOfImage();
-}
-
-// A start would take a capture that still runs for its own. With a second try, as one lost request is no
-// reason to have no images.
-int CCaptureEngine::EndPrevious()
-{
-    CDrvQueueMgr& link = m_device.link;
-    const int code = link.StopLive(VY_DONT_WAIT);
-    return code != kSuccess ? link.StopLive(VY_DONT_WAIT) : code;
 }
 
 // Of a capture of one image, the driver's word that it stopped may still be on its way.
@@ -347,11 +338,8 @@ int CCaptureEngine::Resume(bool waitForFirstImage)
     if (!m_paused.wasLive) // else CaptureVideo does it
         FollowSequence();
 
-    // With a second try: a request that gets lost must not end the images.
-    int code =
+    const int code =
         m_paused.wasLive ? link.Host().CaptureVideo(waitForFirstImage, 0) : link.StartCapture(&sequence, 1);
-    if (code != kSuccess && !m_paused.wasLive)
-        code = link.StartCapture(&sequence, 1);
     if (code != kSuccess)
         ReportInterruption();
     return code;

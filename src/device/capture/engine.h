@@ -177,7 +177,6 @@ private:
     // Starting a capture
     [[nodiscard]] int PrepareStart(int32_t wait, bool endless);
     [[nodiscard]] int AdaptFlashMode(bool triggered);
-    [[nodiscard]] int EndPrevious();
     bool IsFinished();
     uint32_t MemoryAt(uint32_t position); // of the sequence; the library's display has but one
     uint32_t NextMemory();

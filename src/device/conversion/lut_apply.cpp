@@ -7,7 +7,6 @@
 #include "device/capture/engine.h"
 #include "device/conversion/engine.h"
 #include "device/device.h"
-#include "device/sensor/kept_settings.h"
 #include "device/sensor/sensor_base.h"
 #include "img/color_mode_groups.h"
 #include "oslib/one_of.h"
@@ -141,7 +140,7 @@ int CLut::Apply()
     // Images on their way would get the curve twice or not at all.
     PausedLive live(m_device);
     if (oldPath && path && oldPath != path)
-        std::ignore = MakeSurely([&] { return live.Stop(); }); // a few wrong images are no reason to fail
+        std::ignore = live.Stop(); // a few wrong images are no reason to fail
     const int written = WriteHardwareLut(!(path & InCamera)         ? kOff
                                          : m_perColorCameraLut == 1 ? kWritePerColor
                                                                     : kWrite);
