@@ -130,14 +130,14 @@ int SetWindows(CDevice& device, uint32_t command, const CommandBuffer& parameter
 int ReadAllOfSensor(CDevice& device, uint32_t command)
 {
     CSensorBase& sensor = device.sensor;
-    uint32_t applied = 0;
-    Check(sensor.IsMultiAoiApplied(&applied));
     const JoinedWindows windows = sensor.Traits().windows;
-    const bool isKnown = command == VY_AOI_RESET_MULTI  ? applied != 0
+    const bool areSeveral = sensor.GetAoiModeFlag() == 1;
+    const bool isKnown = command == VY_AOI_RESET_MULTI  ? areSeveral
                          : command == VY_AOI_RESET_GRID ? windows != JoinedWindows::Rows
                                                         : windows != JoinedWindows::Grid;
     Require(isKnown && !SequenceMode(device) && !device.sensor.AreAreasMerged(), kNotSupported);
     Check(sensor->ResetMultiAoi());
+    device.reapplyAoi = areSeveral; // their image may have had this size already
     return SetImageArea(device,
                         {0, 0, int32_t(sensor.geometry.maxWidth), int32_t(sensor.geometry.maxHeight)});
 }

@@ -199,8 +199,11 @@ TEST_F(CmosisCamera, ShowsSeveralBandsOfRows)
     ASSERT_EQ(vy_SetSubSampling(handle, VY_BINNING_OFF), 0);
     EXPECT_TRUE(Shows(From(0), rowOf));
 
-    ASSERT_EQ(vy_AOI(handle, VY_AOI_RESET_ROWS, nullptr, 0), 0);
-    EXPECT_TRUE(Shows(From(0), From(0)));
+    for (const uint32_t reset : {VY_AOI_RESET_ROWS, VY_AOI_RESET_MULTI}) {
+        ASSERT_EQ(SetRows({{100, 164}, {300, 332}}), 0);
+        ASSERT_EQ(vy_AOI(handle, reset, nullptr, 0), 0);
+        EXPECT_TRUE(Shows(From(0), From(0)));
+    }
 }
 
 TEST_F(CmosisCamera, ShowsSeveralAreasOfFullWidth)
