@@ -76,16 +76,28 @@ uint32_t FarthestRow(CDevice& device)
     return IsMerging(device) ? 0 : device.sensor.GetAoiPosYMax();
 }
 
+// Ends several areas where they are a grid, also when their image has this place and size already.
+int SetSingleArea(CDevice& device, const VY_RECT& area)
+{
+    if (device.sensor.Traits().windows != JoinedWindows::Grid)
+        RequireSingleArea(device);
+    const int code = SetImageArea(device, area);
+    if (code != kSuccess || !device.sensor.GetAoiModeFlag())
+        return code;
+    device.reapplyAoi = true;
+    return SetImageArea(device, area);
+}
+
 int SetVisibleArea(CDevice& device, VY_RECT area)
 {
     area.height = WithExtraLines(device, area.height);
-    return SetImageArea(device, area);
+    return SetSingleArea(device, area);
 }
 
 int MoveImage(CDevice& device, int32_t x, int32_t y)
 {
     const Rect& now = device.sensor.geometry.image;
-    return SetImageArea(device, {x, y, int32_t(now.width()), int32_t(now.height())});
+    return SetSingleArea(device, {x, y, int32_t(now.width()), int32_t(now.height())});
 }
 
 // Without an interruption of live images.
@@ -330,7 +342,6 @@ int32_t vy_SetAOI(uint32_t camera, int32_t type, int32_t* x, int32_t* y, int32_t
         case VY_AREA_SET_BRIGHTNESS:
             return SetBrightnessArea(device, area);
         case VY_AREA_SET_IMAGE:
-            RequireSingleArea(device);
             return SetVisibleArea(device, area);
         case VY_AREA_SET_WB: {
             const bool isRefused =
@@ -363,7 +374,6 @@ int32_t vy_SetImageAOI(uint32_t camera, int32_t x, int32_t y, int32_t width, int
     return Call("vy_SetImageAOI", camera, [&](CDevice& device) -> Answer {
         LogNumbers({x, y, width, height});
         Awake(device);
-        RequireSingleArea(device);
         return SetVisibleArea(device, {x, y, width, height});
     });
 }
@@ -375,7 +385,6 @@ int32_t vy_SetImageSize(uint32_t camera, int32_t width, int32_t height)
         if (width >= VY_GET_WIDTH)
             return Value(static_cast<int32_t>(ImageSizeQuestion(device, width)));
         Awake(device);
-        RequireSingleArea(device);
         return ResizeImage(device, width, height);
     });
 }
@@ -387,7 +396,6 @@ int32_t vy_SetImagePos(uint32_t camera, int32_t x, int32_t y)
         if (IsPositionQuestion(x))
             return Value(static_cast<int32_t>(ImagePositionQuestion(device, x)));
         Awake(device);
-        RequireSingleArea(device);
         return MoveImage(device, x, y);
     });
 }

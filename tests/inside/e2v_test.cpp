@@ -142,6 +142,46 @@ TEST_P(BothE2v, PutsAGridOfAreasSideBySide)
     EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {.left = area.x, .top = area.y}));
 }
 
+TEST_P(BothE2v, GoesFromAGridBackToOneArea)
+{
+    const VY_RECT whole{0, 0, GetParam().width, GetParam().height}, part{64, 32, 192, 96};
+    const VY_AOI_GRID small{{{64, 192}, {256, 384}}, {{64, 160}, {192, 256}}},
+        fromAll{{{0, 640}, {640, uint32_t(whole.width)}}, {{0, 512}, {512, uint32_t(whole.height)}}};
+    const struct
+    {
+        const char* way;
+        VY_AOI_GRID grid;
+        std::function<int32_t()> go;
+        VY_RECT area;
+    } cases[]{
+        {"all at once", small, [&] { return vy_SetImageAOI(handle, 64, 32, 192, 96); }, part},
+        {"one of three areas", small,
+         [&] {
+             VY_RECT to = part;
+             return vy_SetAOI(handle, VY_AREA_SET_IMAGE, &to.x, &to.y, &to.width, &to.height);
+         },
+         part},
+        {"size", small, [&] { return vy_SetImageSize(handle, 192, 96); }, {0, 0, 192, 96}},
+        {"size of the grid", small, [&] { return vy_SetImageSize(handle, 256, 160); }, {0, 0, 256, 160}},
+        {"place", small, [&] { return vy_SetImagePos(handle, 64, 32); }, {64, 32, 256, 160}},
+        {"place of the grid", small, [&] { return vy_SetImagePos(handle, 0, 0); }, {0, 0, 256, 160}},
+        {"reset", small, [&] { return vy_AOI(handle, VY_AOI_RESET_MULTI, nullptr, 0); }, whole},
+        {"reset of as much", fromAll, [&] { return vy_AOI(handle, VY_AOI_RESET_MULTI, nullptr, 0); }, whole},
+    };
+    for (const auto& [way, grid, go, area] : cases) {
+        SCOPED_TRACE(way);
+        ASSERT_EQ(Tell(vy_AOI, VY_AOI_SET_GRID, grid), 0);
+        EXPECT_EQ(Tell(vy_AOI, VY_AOI_SET, part), VY_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(vy_SetImageSize(handle, 8, 8), VY_ERROR_PARAMETER);
+        EXPECT_EQ(Ask(vy_AOI, VY_AOI_IS_MULTI), 1u) << "what is refused changes nothing";
+        ASSERT_EQ(go(), 0);
+        EXPECT_EQ(Ask(vy_AOI, VY_AOI_IS_MULTI), 0u);
+        const Picture picture = Take(sim::Tiles);
+        EXPECT_EQ(std::pair(picture.width, picture.height), std::pair(area.width, area.height));
+        EXPECT_TRUE(ShowsTiles(picture, {.left = area.x, .top = area.y}));
+    }
+}
+
 TEST_P(BothE2v, ReadsASequenceOfAreasWithTheirOwnPlacesAndExposures)
 {
     for (const sim::Board& board : {kUsb3, kUsb2}) {
