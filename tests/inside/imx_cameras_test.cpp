@@ -144,6 +144,9 @@ TEST_F(ImxCamera, EveryClockOfBothDepthsGivesImages)
                     ASSERT_EQ(Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, clock), 0) << clock;
                     ASSERT_TRUE(camera->Programmed()) << clock << " MHz: sensor and receiver disagree";
                 }
+                const auto standard = Ask<uint32_t>(vy_PixelClock, VY_PIXEL_CLOCK_DEFAULT);
+                EXPECT_EQ(Tell(vy_PixelClock, VY_PIXEL_CLOCK_SET, standard), 0) << standard;
+                EXPECT_EQ(vy_SetPixelClock(handle, VY_GET_PIXEL_CLOCK_DEFAULT), int32_t(standard));
                 EXPECT_TRUE(ShowsTiles(Take(sim::Tiles), {area.x, area.y}));
             }
         }
