@@ -137,7 +137,7 @@ int ReadAllOfSensor(CDevice& device, uint32_t command)
                                                         : windows != JoinedWindows::Grid;
     Require(isKnown && !SequenceMode(device) && !device.sensor.AreAreasMerged(), kNotSupported);
     Check(sensor->ResetMultiAoi());
-    device.reapplyAoi = areSeveral; // their image may have had this size already
+    device.reapplyAoi |= areSeveral; // their image may have had this size already
     return SetImageArea(device,
                         {0, 0, int32_t(sensor.geometry.maxWidth), int32_t(sensor.geometry.maxHeight)});
 }
