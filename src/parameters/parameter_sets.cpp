@@ -8,7 +8,6 @@
 #include "device/capture/engine.h"
 #include "device/device.h"
 #include "device/functions/functions.h"
-#include "device/sensor/kept_settings.h"
 #include "img/color_modes.h"
 #include "link/outage.h"
 #include "link/settings_together.h"
@@ -94,7 +93,7 @@ int ChangeAllSettings(CDevice& device, auto change)
     if (int code = device.LeaveStandby())
         return code;
     PausedLive paused(&device);
-    if (MakeSurely([&] { return paused.Stop(); }) != kSuccess)
+    if (paused.Stop() != kSuccess)
         return kIoFailed; // live images refuse many settings
     const SettingsTogether together(device.driver);
     const int code = change();
