@@ -5,6 +5,7 @@
 #include "link/event_record.h"
 #include "link/outage.h"
 #include "link/timing.h"
+#include "oslib/one_of.h"
 #include "platform/at_end.h"
 #include "platform/system.h"
 
@@ -44,6 +45,15 @@ CaptureCode StateFrom(uint32_t code)
 {
     // A released capture runs.
     return code == uint32_t(CaptureCode::Release) ? CaptureCode::Run : CaptureCode{code};
+}
+
+// Replies of what is done at once.
+constexpr uint32_t kAsRequested = 0x40000100, kStopped = 0x40000200, kAlsoStopped = 0x40000400;
+
+bool TellsFailure(uint32_t reply)
+{
+    return !(reply & (CaptureStateRequest::kWillReach | CaptureStateRequest::kWillStop)) &&
+           !IsOneOf(reply, {kAsRequested, kStopped, kAlsoStopped});
 }
 
 }
@@ -346,7 +356,7 @@ bool CaptureControl::Send(CaptureStateRequest request, uint32_t timeoutMs, uint3
     for (int attempt = 1; attempt <= 2 && isLost && !isDone; ++attempt) {
         CaptureStateRequest reply = request; // drivers write over what they are asked, also those that fail
         const int code = m_link.Driver().DeviceIoRequest(request::CaptureState, &reply, sizeof reply);
-        isLost = code != kSuccess && code != kNoCamera;
+        isLost = code != kNoCamera && (code != kSuccess || TellsFailure(reply.reply));
         std::unique_lock lock(m_state);
         if (isLost)
             isDone = m_changed.wait_for(lock, kUntilEvent, [&] { return m_completed == request.sequence; });
@@ -362,14 +372,11 @@ bool CaptureControl::Send(CaptureStateRequest request, uint32_t timeoutMs, uint3
 bool CaptureControl::AwaitReply(std::unique_lock<std::mutex>& lock, const CaptureStateRequest& request,
                                 uint32_t changesBefore, uint32_t timeoutMs, bool* timedOut)
 {
-    constexpr uint32_t asRequested = 0x40000100, stopped = 0x40000200, alsoStopped = 0x40000400;
-    if (request.reply == asRequested || request.reply == stopped || request.reply == alsoStopped) {
-        m_captureState = request.reply == asRequested ? StateFrom(request.request) : CaptureCode::Stop;
+    if (IsOneOf(request.reply, {kAsRequested, kStopped, kAlsoStopped})) {
+        m_captureState = request.reply == kAsRequested ? StateFrom(request.request) : CaptureCode::Stop;
         return true;
     }
     const bool willStop = request.reply & CaptureStateRequest::kWillStop;
-    if (!willStop && !(request.reply & CaptureStateRequest::kWillReach))
-        return false;
 
     // Of a stop only the answer to this request counts: an earlier capture may end on its own meanwhile.
     const CaptureCode awaited = StateFrom(request.reply & ~CaptureStateRequest::kWillReach);

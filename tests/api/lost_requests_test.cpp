@@ -153,6 +153,21 @@ TEST_F(LostRequest, OfACaptureCostsNoImage)
     }
 }
 
+// The driver has lost it by itself, and says so.
+TEST_F(LostRequest, ToStopIsMadeAgainWhenTheDriverTellsThatItFailed)
+{
+    Start(world.Plug({.sensorId = 550}));
+    ASSERT_EQ(vy_CaptureVideo(handle, VY_WAIT), 0);
+    camera->Answer(request::CaptureState, [this](std::span<uint8_t> bytes) -> uint32_t {
+        const uint32_t failed = CaptureStateRequest::kDone;
+        std::memcpy(&bytes[offsetof(CaptureStateRequest, reply)], &failed, sizeof failed);
+        camera->Answer(request::CaptureState, nullptr);
+        return kStatusSuccess;
+    });
+    EXPECT_EQ(vy_FreezeVideo(handle, VY_WAIT), 0);
+    EXPECT_FALSE(IsLive());
+}
+
 TEST_F(LostRequest, AboutTheFlashLeavesNoneThatWaitsForTriggers)
 {
     Start(world.Plug({.sensorId = 550}));
