@@ -355,13 +355,13 @@ bool CaptureControl::Send(CaptureStateRequest request, uint32_t timeoutMs, uint3
     bool isLost = true, isDone = false;
     for (int attempt = 1; attempt <= 2 && isLost && !isDone; ++attempt) {
         CaptureStateRequest reply = request; // drivers write over what they are asked, also those that fail
-        const int code = m_link.Driver().DeviceIoRequest(request::CaptureState, &reply, sizeof reply);
-        isLost = code != kNoCamera && (code != kSuccess || TellsFailure(reply.reply));
+        const int sent = m_link.Driver().DeviceIoRequest(request::CaptureState, &reply, sizeof reply);
+        isLost = sent != kNoCamera && (sent != kSuccess || TellsFailure(reply.reply));
         std::unique_lock lock(m_state);
         if (isLost)
             isDone = m_changed.wait_for(lock, kUntilEvent, [&] { return m_completed == request.sequence; });
         else
-            isDone = code == kSuccess && AwaitReply(lock, reply, changes, timeoutMs, timedOut);
+            isDone = sent == kSuccess && AwaitReply(lock, reply, changes, timeoutMs, timedOut);
     }
     std::lock_guard lock(m_state);
     m_starting = false;
